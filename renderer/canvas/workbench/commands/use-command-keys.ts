@@ -1,10 +1,9 @@
 import { useEventListener } from '@vueuse/core'
 import type { Ref } from 'vue'
 import { generalSettings } from '#renderer/app-settings'
-import { isAimedAtCanvas } from '#renderer/canvas/core/commands/aimed-at-canvas'
 import type { OpenCanvas } from '#renderer/canvas/core/commands/canvas-command'
-import { byTypist } from '#renderer/canvas/core/commands/typing'
 import { selectNodes } from '#renderer/canvas/core/graph/select-nodes'
+import { byTypist, isForCanvas } from '#renderer/keys'
 import { defaultCanvasShortcuts, matchesShortcut } from '#renderer/shortcuts'
 import { commandForKeys, findCommand, runCommand } from './canvas-commands.ts'
 
@@ -13,9 +12,6 @@ const SYSTEM_SELECT_ALL = 'Ctrl+KeyA / Meta+KeyA'
 const SYSTEM_COPY = 'Ctrl+KeyC / Meta+KeyC'
 const SYSTEM_PASTE = 'Ctrl+KeyV / Meta+KeyV'
 const SYSTEM_DELETE = 'Delete'
-
-/** The library has things of its own that a key may be meant to delete. */
-const LIBRARY = '.canvas-sidebar:has(.asset-library)'
 
 /** Runs commands by the user's own shortcuts, while nothing else has a claim on the keys. */
 export function useCommandKeys(
@@ -43,8 +39,7 @@ export function useCommandKeys(
   function onKeydown(event: KeyboardEvent) {
     if (!active.value) return
     const command = commandFor(event)
-    if (!isAimedAtCanvas(event, element.value, !!command?.fromButtons)) return
-    if (command?.id === 'delete' && (event.target as Element).closest(LIBRARY)) return
+    if (!isForCanvas(event, element.value, !!command?.fromButtons)) return
     const pastes = matchesShortcut(event, SYSTEM_PASTE)
     const copies = matchesShortcut(event, SYSTEM_COPY) && findCommand('copy')!.applies!(canvas)
     if (!command && matchesShortcut(event, SYSTEM_SELECT_ALL)) {
@@ -62,6 +57,8 @@ export function useCommandKeys(
     if (command.id === 'paste' && pastes) return
     if (command.id === 'copy' && !command.applies?.(canvas)) return
     event.preventDefault()
-    if (!event.repeat) void byTypist(() => runCommand(canvas, command))
+    if (event.repeat) return
+    if (command.id === 'delete' && canvas.settings.cutWire) return canvas.settings.cutWire()
+    void byTypist(() => runCommand(canvas, command))
   }
 }

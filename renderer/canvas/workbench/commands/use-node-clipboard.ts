@@ -2,11 +2,11 @@ import { until, useEventListener } from '@vueuse/core'
 import type { Ref } from 'vue'
 import { isRecord } from '#contracts/json'
 import type { CanvasPoint } from '#creative-core/canvas-document'
-import { isAimedAtCanvas } from '#renderer/canvas/core/commands/aimed-at-canvas'
 import type { OpenCanvas } from '#renderer/canvas/core/commands/canvas-command'
 import { runAlone } from '#renderer/canvas/core/commands/run-alone'
 import { findCommand, runCommand } from './canvas-commands.ts'
 import { canAddNode } from '#renderer/canvas/core/kinds/node-kinds'
+import { isForCanvas } from '#renderer/keys'
 import { isModalOpen, readPageClipboardText, showErrorToast, TEXT_ENTRY } from '#renderer/kit'
 import { isNodeMarker } from '#renderer/canvas/editing/copying/clipboard-record'
 import { copiesUnderWay } from '#renderer/canvas/editing/copying/copy-nodes'
@@ -28,10 +28,10 @@ export type NodeClipboardOptions = {
  * before whoever takes pasted texts.
  */
 export function useNodeClipboard({ canvas, element, active, pasteFiles }: NodeClipboardOptions) {
-  const isForCanvas = (event: Event) => active.value && isAimedAtCanvas(event, element.value)
+  const isMeant = (event: Event) => active.value && isForCanvas(event, element.value)
   const copy = findCommand('copy')!
   const isCopying = () => copiesUnderWay.value > 0 || canvas.settings.busyWith === copy.id
-  const copies = (event: Event) => isForCanvas(event) && copy.applies!(canvas)
+  const copies = (event: Event) => isMeant(event) && copy.applies!(canvas)
 
   useEventListener(document, 'beforecopy' as 'copy', event => copies(event) && event.preventDefault())
   useEventListener(document, 'copy', event => {
@@ -56,14 +56,14 @@ export function useNodeClipboard({ canvas, element, active, pasteFiles }: NodeCl
     const text = event.clipboardData?.getData('text/plain') ?? ''
     const isForNodes = isNodeMarker(text)
     // what is being copied isn't on the clipboard yet
-    const comesEarly = isCopying() && (isForNodes || isForCanvas(event))
+    const comesEarly = isCopying() && (isForNodes || isMeant(event))
     // a key that is held repeats words, and pastes anything else once
-    const isAgain = isHeld && (isForNodes || isForCanvas(event))
+    const isAgain = isHeld && (isForNodes || isMeant(event))
     if (!comesEarly && !isForNodes && !isAgain) return
     event.preventDefault()
     event.stopPropagation()
     const at = canvas.pointer()
-    const isInField = (event.target as Element).closest(TEXT_ENTRY) !== null && !isForCanvas(event)
+    const isInField = (event.target as Element).closest(TEXT_ENTRY) !== null && !isMeant(event)
     if (isInField && isForNodes && (await pasteAsText(event, text))) return
     if (!isAgain && !isModalOpen()) await pasteOrTell(at, comesEarly ? undefined : text, isInField)
   }
