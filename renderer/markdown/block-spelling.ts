@@ -192,21 +192,27 @@ function writeMarked(
 ) {
   const { type, attrs } = mark
   const words = run.map(({ text }) => text).join('')
-  if (isAddress(mark, words)) {
+  const isBare = isAddress(mark, words)
+  const others = ({ marks }: EditorNode) => marks.filter(other => other !== mark && !other.isInSet(around))
+  // an address has no marks in it, but may stand between them
+  const outer = isBare && others(run[0]!).find(({ type }) => type.name !== 'code')
+  if (outer && run.every(({ marks }) => outer.isInSet(marks)))
+    return writeMarked(outer, run, way, around, next)
+  if (isBare && run.every(node => !others(node).length)) {
     const isApart = next === '>' || (!next.trim() && BARE.test(words)) // as in "Ana <ana@example.com>"
     const isAngled = (way.isExplicit || !isApart) && !/^www/.test(words)
     return isAngled ? `<${words}>` : words
   }
   const text = writeRun(run, way, [...around, mark], next)
-  const inner = text.trim() // beside a blank, signs mean nothing
-  if (!inner) return text
+  const core = text.trim() // beside a blank, signs mean nothing
+  if (!core) return text
   const sign = way.isExplicit ? undefined : MARKS[type.name]
   const tag = TAGS[type.name]
   const marked = sign
-    ? sign + inner + sign
+    ? sign + core + sign
     : tag
-      ? `<${tag}>${inner}</${tag}>`
-      : `[${inner}]${target(attrs.href, attrs.title)}`
+      ? `<${tag}>${core}</${tag}>`
+      : `[${core}]${target(attrs.href, attrs.title)}`
   return text.slice(0, text.length - text.trimStart().length) + marked + text.slice(text.trimEnd().length)
 }
 

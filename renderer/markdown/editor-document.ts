@@ -24,6 +24,9 @@ export const blockPassage = Extension.create({
   ],
 })
 
+/** What a block was made of, though it may have been edited since. */
+export const sourceOf = ({ attrs }: EditorNode) => passages.get(attrs.passage)?.source ?? ''
+
 /** A document as the editor holds it. */
 export function readEditorDocument(schema: Schema, markdown: string) {
   const { file, blocks } = readFile(schema, markdown)

@@ -4,7 +4,7 @@ import { documentText } from '#creative-core/document-text'
 import { asHtmlLine } from './block-html.ts'
 import { meaningOf, meansTheSame, needsHtmlBlock } from './block-meaning.ts'
 import { spellings } from './block-spelling.ts'
-import { readEditorBlocks, writeEditorDocument } from './editor-document.ts'
+import { readEditorBlocks, sourceOf, writeEditorDocument } from './editor-document.ts'
 
 /** Begins with a letter, and has no sign that means anything in markdown. */
 const PLAIN_PROSE = /^\p{L}[^&<\\`*_[~|\n]*$/u
@@ -65,10 +65,32 @@ function writeBlock(block: EditorNode) {
     return only.text!.trimEnd()
   if (!meaningOf(block)) return ''
   try {
-    for (const text of spellings(block))
-      if (meansTheSame(block, readEditorBlocks(block.type.schema, text))) return text
+    // "<div" alone is text, but takes in a line below it
+    const isRead = (text: string) => meansTheSame(block, readEditorBlocks(block.type.schema, `${text}\n`))
+    for (const text of spellings(block)) {
+      const asBefore = withEntities(text, sourceOf(block))
+      if (asBefore !== text && isRead(asBefore)) return asBefore
+      if (isRead(text)) return text
+    }
   } catch (error) {
     console.error('A block that markdown fails on', error) // its words are written all the same
   }
   return asHtmlLine(block)
+}
+
+/** Such as "&lt;Array&gt;" and "AT&amp;T". */
+const WITH_ENTITIES = /&lt;[^\s&<>]{0,40}&gt;|[^\s&<>]{0,20}&(?!lt;)#?\w+;[^\s&<>]{0,20}/g
+const entityText = (entity: string) => new DOMParser().parseFromString(entity, 'text/html').body.textContent
+
+/** Other readers would take "&lt;Array&gt;" for a tag without its entities: whoever wrote them keeps them. */
+function withEntities(text: string, source: string) {
+  const spelled = new Map(
+    source.match(WITH_ENTITIES)?.map(word => [word.replace(/&[#\w]+;/g, entityText), word] as const),
+  )
+  const plain = [...spelled.keys()]
+    .filter(word => word.trim())
+    .sort((one, other) => other.length - one.length)
+  if (!plain.length) return text
+  const found = new RegExp(plain.map(RegExp.escape).join('|'), 'g')
+  return text.replace(found, word => spelled.get(word)!)
 }

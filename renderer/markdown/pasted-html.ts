@@ -11,6 +11,8 @@ export function fitPastedHtml(html: string, readMarkdown: (markdown: string) => 
     marked.append(...element.childNodes)
     element.append(marked)
   }
+  for (const element of body.querySelectorAll<HTMLElement>('[style*=line-through]'))
+    if (element.style.textDecorationLine.includes('line-through')) mark(element, 's')
   for (const element of body.querySelectorAll<HTMLElement>(':is(b, strong, span)[style]')) {
     const { fontWeight, fontStyle } = element.style
     if (element.localName !== 'span') {

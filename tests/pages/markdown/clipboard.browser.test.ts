@@ -85,6 +85,7 @@ test.each([
     'shCopy\n\n```sh\nls\ncd\n```',
   ],
   ['<p>Fox<span style="mso-list:Ignore">· </span>runs</p>', 'Fox· runs'],
+  ['<p>Fox <span style="text-decoration:line-through">runs</span></p>', 'Fox ~~runs~~'],
   ['<pre>$ <code>ls</code></pre><pre><code>a<br>b\n</code></pre>', '```\n$ ls\n```\n\n```\na\nb\n```'],
   [
     '<ul><li>a</li><li>b</li></ul><ul><li>c</li><li>d</li></ul>Later<!----><ul><li>e</li></ul>',

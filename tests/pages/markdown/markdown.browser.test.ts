@@ -262,6 +262,23 @@ test('a reader sees the words marked that a model reads as marked, whatever sign
   expect(texts.filter((text, at) => shown[at]!.join() !== read(text).join())).toEqual([])
 })
 
+test.each([
+  'See **https://example.com/a** and *joan@example.com* now',
+  '- a List&lt;Array&gt; of R&D\n- AT&amp;T now',
+  'Rain\n\n\\<div\n\nSnow',
+])('a letter at the end of each line changes nothing before it: %j', async markdown => {
+  const written = await page.evaluate(text => {
+    const { editor } = window.edit(text)
+    const ends: number[] = []
+    editor.state.doc.descendants(
+      (line, at) => void (line.isTextblock && line.childCount && ends.unshift(at + 1 + line.content.size)),
+    )
+    for (const end of ends) editor.commands.insertContentAt(end, ' x')
+    return window.written
+  }, markdown)
+  expect(written).toBe(markdown.replace(/(?<=\S)$/gm, ' x'))
+})
+
 test('undo to the start gives back the file, letter by letter', async () => {
   const head =
     '\ufeff\n# Head\nText\n\n\n* a\n* <u>b</u>\n\n  c\n- d\n\n|a|b|\n|-|:-:|\n|1|2|\n\n    code\n\n[x]: y.md\n'
