@@ -255,6 +255,24 @@ test('each plain text undoes its own words and no others, and its lines end as t
   await expect.poll(() => stored('notes/win.md')).toBe('# Plan\r\n\r\nfox\r\ntyped on')
 })
 
+test('a text below its front matter is edited from its top, and a refused new name takes no undo from it', async () => {
+  await write('notes/taken.md', 'theirs')
+  await showPanel('document')
+  await click(row('notes'))
+  await open('notes/a.md')
+  await append('.')
+  await app.press('Control', 'Home')
+  await app.page.keyboard.type('The ')
+  await expect.poll(() => stored('notes/a.md')).toMatch(/# The Plan\n\nfox one\.$/)
+  await menuOf(row('notes/a.md'))
+  await choose('重命名')
+  await answer('taken')
+  await app.page.waitForSelector('.el-message--error')
+  await click(`${VIEW} .textNodeMarkdown`)
+  await app.press('Control', 'z')
+  await expect.poll(() => stored('notes/a.md')).toMatch(/# Plan\n\nfox one\.$/)
+})
+
 test('the middle mouse button closes a tab, and writes what was selected last into no other', async () => {
   await showPanel('document')
   await click(row('notes'))
@@ -566,6 +584,7 @@ test('a long document opens as its source, which is searched as well', async () 
   await app.page.waitForSelector(`${VIEW} search input:focus`)
   await app.page.keyboard.type('needle\n')
   await expect.poll(() => texts(`${VIEW} .text-field__selected`)).toEqual(['Needle'])
+  await expectAccessible(app.page, VIEW)
 })
 
 test('a viewer borrows a node from the canvas, and gives it back', async () => {
