@@ -49,6 +49,23 @@ test('a node that is dropped on a collapsed group goes into it at once', async (
   await control(page, '删除选中节点（2）', 'menuitem').wait()
 })
 
+test('a frame covers neither nodes that lie in it without being members, nor smaller frames', async () => {
+  const small = {
+    ...group(false),
+    id: 'small',
+    position: { x: 100, y: 230 },
+    style: { width: '200px', height: '60px' },
+  }
+  await show('behind.json', { nodes: [text('b', 40, 60), small, group(false)] })
+  const atItsMiddle = (id: string) =>
+    page.$eval(`[data-id=${id}]`, node => {
+      const { x, y, width, height } = node.getBoundingClientRect()
+      const top = document.elementFromPoint(x + width / 2, y + height / 2)
+      return top?.closest<HTMLElement>('.vue-flow__node')?.dataset.id
+    })
+  await expect.poll(() => Promise.all(['b', 'small'].map(atItsMiddle))).toEqual(['b', 'small'])
+})
+
 test('nodes that an earlier version left hidden are there again, and a group can be wired unselected', async () => {
   await show('hidden.json', { nodes: [text('lost', 0, 500), { ...text('b', 900, 0), hidden: true }] })
   await shown('b', 'lost')

@@ -1,6 +1,6 @@
 import { canvasTree } from '#creative-core/canvas-groups'
 import { setGraphNodes, type CanvasGraph, type GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
-import { boxesOverlap } from '#renderer/canvas/core/graph/box'
+import { boxesOverlap, type Box } from '#renderer/canvas/core/graph/box'
 import { canvasBoxes, fitGroups, isGroup, isMeasured } from '#renderer/canvas/core/groups/group-frames'
 import { moveInto } from './group-nodes.ts'
 
@@ -27,9 +27,12 @@ export function dropIntoGroups(graph: CanvasGraph, dragged: readonly GraphNode[]
     const own = around[0]
     const overlaps = (group: GraphNode) => boxesOverlap(boxOf(group), boxOf(node))
     const holder = own && isGroup(own) && overlaps(own) ? own : undefined
+    // a collapsed one hides what it takes: a node that only touches it was hardly meant to go
+    const takes = (group: GraphNode) =>
+      group.data.collapsed === true ? hasMiddleOf(boxOf(group), boxOf(node)) : overlaps(group)
     const fits = (group: GraphNode) => {
       const outer = groupsAround(group)
-      return group !== node && !outer.includes(node) && (!holder || outer.includes(holder)) && overlaps(group)
+      return group !== node && !outer.includes(node) && (!holder || outer.includes(holder)) && takes(group)
     }
     const group = groups.find(fits) ?? holder
     if (group === own || (!group && !isGroup(own!))) continue
@@ -40,3 +43,6 @@ export function dropIntoGroups(graph: CanvasGraph, dragged: readonly GraphNode[]
   fitGroups(nodes, touched)
   if (regrouped) setGraphNodes(graph, canvasTree(nodes).withMembers(nodes))
 }
+
+const hasMiddleOf = (box: Box, { x, y, width, height }: Box) =>
+  boxesOverlap(box, { x: x + width / 2, y: y + height / 2, width: 1, height: 1 })

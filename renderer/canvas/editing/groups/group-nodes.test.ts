@@ -113,3 +113,17 @@ test.each([
   dropIntoGroups(graph, [dropped!])
   expect(dropped!.parentNode).toBe(into)
 })
+
+test('a collapsed group takes only what lies on it with its middle', () => {
+  const { graph, pick } = open()
+  const [free, far] = pick('free', 'far')
+  far!.data.collapsed = true
+  for (const [x, into] of [
+    [920, undefined],
+    [980, 'far'],
+  ] as const) {
+    free!.position = { x, y: 50 }
+    dropIntoGroups(graph, [free!])
+    expect(free!.parentNode).toBe(into)
+  }
+})
