@@ -3,7 +3,15 @@
 export { mcpConnectionRevision } from './mcp-connection-revision.ts'
 export { nextTurn } from './next-turn.ts'
 export { onMac } from './on-mac.ts'
-export { forget, loadPageMemory, recall, recallList, remember, rememberList } from './page-memory.ts'
+export {
+  forget,
+  loadPageMemory,
+  recall,
+  recallKeys,
+  recallList,
+  remember,
+  rememberList,
+} from './page-memory.ts'
 export { onPageSave, savePage } from './page-saves.ts'
 export { reloadWindow } from './reload-window.ts'
 export { tellPage } from './tell-page.ts'

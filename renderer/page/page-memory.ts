@@ -15,6 +15,14 @@ export function recall(key: string) {
   }
 }
 
+export function recallKeys(beginning: string) {
+  try {
+    return Object.keys(localStorage).filter(key => key.startsWith(beginning))
+  } catch {
+    return []
+  }
+}
+
 export function remember(key: string, value: string) {
   try {
     localStorage.setItem(key, value)

@@ -42,6 +42,12 @@ const storedMessages = async () => {
   return reply.session!.messages
 }
 
+const storedNames = () =>
+  page.evaluate(async () => {
+    const { data }: ConversationListReply = await (await fetch('/api/agent/list')).json()
+    return data.map(({ name }) => name)
+  })
+
 /** Each test begins at a known place, also when it is tried again. */
 async function startOver(canvas?: string) {
   await page.setViewport({ width: 1280, height: 800 })
@@ -61,7 +67,8 @@ async function openFromHistory(name: string) {
 }
 
 async function attach(...files: string[]) {
-  await ((await page.$('.messageInput [type=file]')) as ElementHandle<HTMLInputElement>).uploadFile(...files)
+  const input = await page.$('.agentConversation:not([inert]) .messageInput [type=file]')
+  await (input as ElementHandle<HTMLInputElement>).uploadFile(...files)
 }
 
 test('a wish on the empty canvas leads to steps, a file on the canvas, and a reply that runs nothing', async () => {
@@ -340,6 +347,70 @@ test('a lost reply, a cut stream and a reload neither double a message nor lose 
   await hands.open()
   await chat.open()
   await expect.poll(chat.rows).toEqual(['!say one', 'one', '!slow 2 !say two', 'two'])
+})
+
+test('chats that begin together, each with a file, keep to themselves; what one could not send is found in it', async () => {
+  await startOver()
+  await chat.open()
+  const still = join(hands.desk.home, 'still.png')
+  makeMedia(still, 'testsrc2=s=40x40', ['-frames:v', '1'])
+  await page.evaluate(() => {
+    const real = fetch
+    const released = new Promise(resolve => Object.assign(window, { release: resolve }))
+    let uploads = 0
+    window.fetch = async (address, init) => {
+      if (!/chat(%2F|\/)[\da-f-]{36}/.test(String(address)) || init?.method !== 'PUT')
+        return real(address, init)
+      const number = ++uploads
+      await released
+      if (number === 2) throw new TypeError('Failed to fetch')
+      return real(address, init)
+    }
+  })
+  for (const words of ['!say red', '!say green', '!say blue']) {
+    await newChat()
+    expect(await chat.input()).toBe('')
+    await chat.write(words)
+    await attach(still)
+    await page.waitForSelector('.agentConversation:not([inert]) .attachment')
+    await chat.keys('Enter')
+    await expect.poll(chat.rows).toEqual([expect.stringContaining(words)])
+  }
+  await newChat()
+  await chat.write('the next one')
+  await page.evaluate('release()')
+  for (const words of ['red', 'blue']) {
+    await expect.poll(async () => (await storedNames()).includes(`!say ${words}`)).toBe(true)
+    await openFromHistory(words)
+    await expect.poll(lastRow).toBe(words)
+  }
+
+  await page.evaluate('quorDesktop.flushSave()')
+  await startOver()
+  await chat.open()
+  await newChat()
+  await expect.poll(chat.input).toBe('the next one')
+  await openFromHistory('New chat')
+  await expect.poll(chat.waiting).toEqual([expect.stringMatching(/^!say green Not sent It wasn't sent/)])
+  await chat.press('Try again')
+  await expect.poll(lastRow).toBe('green')
+
+  await chat.write('set aside')
+  await attach(still)
+  await page.locator(`${row(0)} [aria-label="Edit message"]`).click()
+  await expect.poll(chat.input).toBe('!say green')
+  await page.evaluate('quorDesktop.flushSave()')
+  await startOver()
+  await chat.open()
+  await chat.press('Cancel')
+  await expect.poll(chat.input).toBe('set aside')
+  writeFileSync(still, 'saved again')
+  await chat.press('Send message')
+  await expect.poll(lastRow).toContain('sample model')
+  await attach(still)
+  writeFileSync(still, 'once more')
+  await chat.send('!say never')
+  await expect.poll(chat.waiting).toEqual([expect.stringContaining('“still.png” was lost')])
 })
 
 test('nodes are mentioned by keys or from a selection; the input keeps its keys and long pastes to itself', async () => {

@@ -20,10 +20,26 @@ export async function uploadAttachments(
   for (const file of held) {
     const { name, mimeType } = message.attachments.find(each => each.file === file)!
     const path = `${FOLDER}/${crypto.randomUUID()}${/\.[a-z\d]{1,10}$/i.exec(name)?.[0].toLowerCase() ?? ''}`
-    await files.write(path, await storedForm(file), true, signal, undefined, { originalName: name })
+    try {
+      await files.write(path, await storedForm(file), true, signal, undefined, { originalName: name })
+    } catch (error) {
+      throw (await isReadable(file)) ? error : notStored(name)
+    }
     const stored = { name, path, mimeType }
     message.attachments = message.attachments.map(each => (each.file === file ? stored : each))
   }
   const gone = message.attachments.find(({ path }) => !path)
-  if (gone) throw failure(msg`“${gone.name}”没有存下来，请移除后重新添加`)
+  if (gone) throw notStored(gone.name)
 }
+
+const notStored = (name: string) => failure(msg`“${name}”没有存下来，请移除后重新添加`)
+
+/** The browser gives up a file that has been saved again, moved or deleted since it was chosen. */
+const isReadable = (file: File) =>
+  file
+    .slice(0, 1)
+    .arrayBuffer()
+    .then(
+      () => true,
+      () => false,
+    )

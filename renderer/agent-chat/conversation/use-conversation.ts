@@ -20,7 +20,7 @@ import { createWorkspaceFileClient } from '#renderer/files'
 import { showErrorToast } from '#renderer/kit'
 import { onPageSave } from '#renderer/page'
 import { createAgentClient } from '#renderer/agent-chat/server/agent-client'
-import type { ConversationDraft } from '#renderer/agent-chat/drafts/conversation-draft'
+import { type ConversationDraft, idOfSent } from '#renderer/agent-chat/drafts/conversation-draft'
 import { NO_HISTORY, withPage, withView } from './shown-history.ts'
 import { NOT_STOPPED, requestStop } from '#renderer/agent-chat/server/stop-conversation'
 import { useModelChoice } from './use-model-choice.ts'
@@ -84,9 +84,7 @@ function createConversation({ initialSession, draft, active, disabled, ...tab }:
   const laterMessages = computed(() => {
     const { messages } = history.value
     const edited = draft.editing?.message
-    const at = messages.findIndex(
-      ({ id, entryId }) => edited && (entryId ?? id) === (edited.entryId ?? edited.id),
-    )
+    const at = messages.findIndex(message => edited && idOfSent(message) === idOfSent(edited))
     return at < 0 ? 0 : messages.slice(at + 1).filter(({ role }) => role === 'user').length
   })
   const asks = computed(() => view.value !== undefined && hasOpenQuestion(view.value))

@@ -35,6 +35,8 @@ export type ConversationDraft = Written & {
   choice?: { model: string; reasoningEffort: string }
   /** The sent message that the input holds, and what it held before. */
   editing?: { message: AgentChatMessage; original: Written }
+  /** What was begun in place of other sent messages, by their ids. */
+  rewritten?: Record<string, Written>
 }
 
 export const NOTHING_WRITTEN: Written = { content: '', attachments: [], mentions: [] }
@@ -42,6 +44,9 @@ export const NOTHING_WRITTEN: Written = { content: '', attachments: [], mentions
 /** To be stored. One that isn't in the project yet has no path: if a crash takes it, the user is told its name. */
 export const withoutFiles = (attachments: DraftAttachment[]): DraftAttachment[] =>
   attachments.map(({ file: _, ...stored }) => stored)
+
+/** By which the server knows a sent message. */
+export const idOfSent = ({ entryId, id }: AgentChatMessage) => entryId ?? id
 
 export const createDraft = () =>
   shallowReactive<ConversationDraft>({

@@ -4,17 +4,32 @@ import { isRecord, parseJson } from '#contracts/json'
 import { uploadAttachments } from '#renderer/agent-chat/attachments/upload-attachments'
 import type { QuestionDraft } from '#renderer/agent-chat/question/question-drafts'
 import { createWorkspaceFileClient } from '#renderer/files'
-import { forget, onPageSave, recall, remember } from '#renderer/page'
+import { forget, onPageSave, recall, recallKeys, remember } from '#renderer/page'
 import { currentScopeProject } from '#renderer/scope'
-import { createDraft, createInput, withoutFiles, type ConversationDraft } from './conversation-draft.ts'
+import {
+  createDraft,
+  createInput,
+  withoutFiles,
+  type ConversationDraft,
+  type Written,
+} from './conversation-draft.ts'
 
 // What the user has written belongs to its conversation: it outlasts the chat's components, and the page too.
 
-type KeptDraft = { directory: string; project: string; file: string; draft: ConversationDraft }
+type KeptDraft = {
+  directory: string
+  project: string
+  file: string
+  draft: ConversationDraft
+  /** As stored, without the places of its files: that one was uploaded is nothing that the user has written. */
+  words?: string
+}
 
 const kept = new Set<KeptDraft>()
 const PREFIX = 'quorvex.agent-draft.'
 const keyOf = ({ directory, file }: Pick<KeptDraft, 'directory' | 'file'>) => `${PREFIX}${directory}#${file}`
+/** In place of a file, as long as a conversation is being created while the next one is written. */
+const BEGINNING = 'beginning-'
 
 // Files end with the page: before it goes, their projects take them, also those that were left before. A film takes a
 // second or two. Nobody should have to wait for a slow disk: what isn't there by then is named later.
@@ -23,8 +38,14 @@ onPageSave(async ({ stays }) => {
   const signal = AbortSignal.timeout(PAGE_SAVE_MS)
   for (const { directory, project, draft } of kept) {
     const files = createWorkspaceFileClient(directory, project)
-    for (const message of [draft, ...draft.pendingInputs.filter(({ status }) => status === 'failed')])
+    const { editing, rewritten = {}, pendingInputs } = draft
+    const unsent = pendingInputs.filter(({ status }) => status === 'failed')
+    const setAside = [editing?.original ?? [], ...Object.values(rewritten)].flat()
+    for (const message of [draft, ...setAside, ...unsent])
       await uploadAttachments(message, files, signal).catch(() => {}) // nothing else must be held up by it
+    // nobody hears of a change within these
+    if (editing && draft.editing === editing) draft.editing = { ...editing }
+    if (draft.rewritten === rewritten) draft.rewritten = { ...rewritten }
   }
 })
 
@@ -33,8 +54,10 @@ export function draftOf(directory: string, file = '') {
   const known = [...kept].find(each => each.directory === directory && each.file === file)
   if (known) return known.draft
   const draft = restored(recall(keyOf({ directory, file })))
-  const entry = { directory, project: currentScopeProject(), file, draft }
+  const entry: KeptDraft = { directory, project: currentScopeProject(), file, draft }
+  entry.words = wordsOf(storedForm(draft))
   kept.add(entry)
+  if (!file) takeLost(directory, draft)
   // it may be begun by a component, which goes before it does
   effectScope(true).run(() =>
     watch(
@@ -45,13 +68,49 @@ export function draftOf(directory: string, file = '') {
   return entry.draft
 }
 
-/** The conversation has its file now, or another one is to begin while this one gets its own. */
+/** The conversation has its file now. */
 export function moveDraft(draft: ConversationDraft, file: string) {
   const entry = [...kept].find(each => each.draft === draft)
   if (!entry || entry.file === file) return
+  const written = lastWritten(entry.directory)
+  if (written?.file === entry.file) noteWritten(entry.directory, { ...written, file })
   forget(keyOf(entry))
   entry.file = file
   store(entry, storedForm(draft))
+}
+
+/** Another conversation is to begin while this one gets its file. */
+export function setAside(draft: ConversationDraft) {
+  if ([...kept].some(each => each.draft === draft && !each.file))
+    moveDraft(draft, BEGINNING + crypto.randomUUID())
+}
+
+/** Its conversation could not be created: what was written for it is with the one that is yet to begin. */
+export function giveBack(directory: string, draft: ConversationDraft) {
+  const entry = [...kept].find(each => each.draft === draft)
+  if (!entry?.file.startsWith(BEGINNING)) return
+  forgetDraft(directory, entry.file)
+  addUnsent(draftOf(directory), draft)
+}
+
+/** The page has gone while their conversations were being created. */
+function takeLost(directory: string, draft: ConversationDraft) {
+  const held = new Set([...kept].map(keyOf))
+  for (const key of recallKeys(keyOf({ directory, file: BEGINNING }))) {
+    if (held.has(key)) continue
+    addUnsent(draft, restored(recall(key)))
+    forget(key)
+  }
+}
+
+/** As messages that weren't sent: somebody may be writing in the input. */
+function addUnsent(
+  draft: ConversationDraft,
+  { pendingInputs, content, mentions, attachments }: ConversationDraft,
+) {
+  const written = content.trim() || attachments.length
+  const last = written ? [createInput({ prompt: content, mentions, attachments, status: 'failed' })] : []
+  draft.pendingInputs = [...draft.pendingInputs, ...pendingInputs, ...last]
 }
 
 export function forgetDraft(directory: string, file: string) {
@@ -59,9 +118,15 @@ export function forgetDraft(directory: string, file: string) {
   forget(keyOf({ directory, file }))
 }
 
+type LastWritten = { file: string; at: string }
+const lastWritten = (directory: string) =>
+  parseJson(recall(PREFIX + directory) ?? '') as LastWritten | undefined
+const noteWritten = (directory: string, written: LastWritten) =>
+  remember(PREFIX + directory, JSON.stringify(written))
+
 /** The file of the conversation in which something was written last, if that was after `since`. */
 export function lastWrittenIn(directory: string, since = '') {
-  const written = parseJson(recall(PREFIX + directory) ?? '') as { file: string; at: string } | undefined
+  const written = lastWritten(directory)
   return written && written.at > since && recall(keyOf({ directory, file: written.file }))
     ? written.file
     : undefined
@@ -69,29 +134,36 @@ export function lastWrittenIn(directory: string, since = '') {
 
 function store(entry: KeptDraft, text: string) {
   if (!kept.has(entry)) return
+  const { words, directory, file } = entry
+  entry.words = wordsOf(text)
   if (!text) return forget(keyOf(entry))
   remember(keyOf(entry), text)
-  const { directory, file } = entry
-  remember(PREFIX + directory, JSON.stringify({ file, at: new Date().toISOString() }))
+  if (entry.words !== words) noteWritten(directory, { file, at: new Date().toISOString() })
 }
+
+const wordsOf = (stored: string) => stored.replaceAll(/"path":"[^"]*"/g, '')
 
 /** Empty where there is nothing to keep. */
 function storedForm(draft: ConversationDraft) {
-  const { content, mentions, attachments, pendingInputs, editing, choice } = draft
+  const { content, attachments, pendingInputs, editing, rewritten, choice } = draft
   const unsent = pendingInputs
     .filter(({ submissionId, status }) => submissionId === undefined && status !== 'cancelled')
     .map(({ id, prompt, mentions, attachments, mode, resendFrom, resumeInputId, error }) => ({
       ...{ id, prompt, mentions, mode, resendFrom, resumeInputId, error },
       attachments: withoutFiles(attachments),
     }))
-  const written = { content, mentions, attachments: withoutFiles(attachments) }
+  const stored = ({ content, mentions, attachments }: Written) => ({
+    ...{ content, mentions },
+    attachments: withoutFiles(attachments),
+  })
+  const written = stored(draft)
   const answers = [...draft.questionDrafts].flatMap(([id, { selected, text, values, callId, ...end }]) => {
     const isOpen = end.answered === undefined && !end.skipped && !end.reply
     const isBegun = selected || text || Object.keys(values).length
     return isOpen && isBegun ? [[id, { selected, text, values, callId }] as const] : []
   })
   const isEmpty =
-    !content.trim() && !written.attachments.length && !unsent.length && !editing && !answers.length
+    !content.trim() && !attachments.length && !unsent.length && !editing && !rewritten && !answers.length
   if (isEmpty) return ''
   const { message, original } = editing ?? {}
   return JSON.stringify({
@@ -101,8 +173,10 @@ function storedForm(draft: ConversationDraft) {
     answers,
     editing: message && {
       message: { id: message.id, entryId: message.entryId, role: message.role, content: '' },
-      original: { ...original, attachments: withoutFiles(original!.attachments) },
+      original: stored(original!),
     },
+    rewritten:
+      rewritten && Object.fromEntries(Object.entries(rewritten).map(([id, text]) => [id, stored(text)])),
   })
 }
 

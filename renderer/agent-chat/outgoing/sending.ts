@@ -62,9 +62,9 @@ export function createSending({ client, ledger, file, locked, settings, ...steps
     signal: AbortSignal,
   ) {
     signal.throwIfAborted()
-    await steps.upload(input, signal)
-    if (!file.value) await create(signal)
-    const observerId = await steps.waitForObserver(signal)
+    const observerId = await prepare(input, signal).catch(cause => {
+      throw statusOf(cause) ? cause : failure('没有发出去，可以重试', 502, { cause })
+    })
     const {
       id: inputId,
       prompt,
@@ -88,6 +88,14 @@ export function createSending({ client, ledger, file, locked, settings, ...steps
     input.submissionId = number
     if (told.news === 'applied') await until(() => ledger.has(input)).toBe(false, { timeout: HANDOVER })
     if (ledger.settle(input, told.news, told.mode) !== 'cancelled') sent(input)
+  }
+
+  /** Nothing is sent by it. */
+  async function prepare(input: AgentPendingInput, signal: AbortSignal) {
+    // first, so that it is found there while its files are on their way, and if they don't arrive
+    if (!file.value) await create(signal)
+    await steps.upload(input, signal)
+    return steps.waitForObserver(signal)
   }
 
   async function create(signal: AbortSignal) {

@@ -10,6 +10,7 @@ import {
   storedForm,
 } from '#renderer/agent-chat/attachments/attachment-rules'
 import {
+  idOfSent,
   NOTHING_WRITTEN,
   type AgentPendingInput,
   type ConversationDraft,
@@ -56,7 +57,7 @@ export function useWriting({ draft, sending, busy, locked, restoring, hasModel }
     const mentions = [
       ...new Set(splitMentionTokens(prompt, draft.mentions).flatMap(({ mention }) => mention ?? [])),
     ]
-    const resendFrom = edited && (edited.entryId ?? edited.id)
+    const resendFrom = edited && idOfSent(edited)
     void sending.send({
       prompt,
       mentions,
@@ -70,12 +71,13 @@ export function useWriting({ draft, sending, busy, locked, restoring, hasModel }
   }
 
   function startEditing(message: AgentChatMessage) {
-    const { content, attachments, mentions } = draft
-    draft.editing = { message, original: draft.editing?.original ?? { content, attachments, mentions } }
-    replace(
-      { content: message.content, attachments: message.attachments ?? [], mentions: message.mentions ?? [] },
-      false,
-    )
+    const { content, attachments, mentions, editing } = draft
+    const written = { content, attachments, mentions }
+    if (editing) draft.rewritten = { ...draft.rewritten, [idOfSent(editing.message)]: written }
+    draft.editing = { message, original: editing?.original ?? written }
+    const { content: sent, attachments: files = [], mentions: named = [] } = message
+    const asSent = { content: sent, attachments: files, mentions: named }
+    replace(draft.rewritten?.[idOfSent(message)] ?? asSent, false)
   }
 
   /** What was sent comes back into the input; what was to replace a message still is. */
@@ -90,8 +92,12 @@ export function useWriting({ draft, sending, busy, locked, restoring, hasModel }
   }
 
   function leaveEditing() {
-    if (draft.editing) replace(draft.editing.original, false)
+    if (!draft.editing) return
+    const { message, original } = draft.editing
+    const { [idOfSent(message)]: _, ...others } = draft.rewritten ?? {}
+    draft.rewritten = Object.keys(others).length ? others : undefined
     draft.editing = undefined
+    replace(original, false)
   }
 
   function addAttachments(files: Iterable<File>) {
@@ -119,7 +125,8 @@ export function useWriting({ draft, sending, busy, locked, restoring, hasModel }
     try {
       const text = (await readAttachedText(draft.attachments[index]!, directory)).replace(/\r\n?/g, '\n')
       removeAttachment(index)
-      replace({ ...draft, content: [draft.content, text].filter(Boolean).join('\n') })
+      // undo would take the words away and not bring the file back
+      replace({ ...draft, content: [draft.content, text].filter(Boolean).join('\n') }, false)
     } catch (error) {
       showErrorToast(error, '还原文本附件失败，请重试')
     }

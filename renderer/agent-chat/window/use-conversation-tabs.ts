@@ -8,7 +8,14 @@ import { failure, statusOf } from '#contracts/errors'
 import { warn } from '#renderer/agent-chat/outgoing/use-writing'
 import { type AgentClient, reasonOf } from '#renderer/agent-chat/server/agent-client'
 import type { ConversationDraft, Written } from '#renderer/agent-chat/drafts/conversation-draft'
-import { draftOf, forgetDraft, lastWrittenIn, moveDraft } from '#renderer/agent-chat/drafts/kept-drafts'
+import {
+  draftOf,
+  forgetDraft,
+  giveBack,
+  lastWrittenIn,
+  moveDraft,
+  setAside,
+} from '#renderer/agent-chat/drafts/kept-drafts'
 import { translateUi } from '#renderer/i18n'
 import { showErrorToast } from '#renderer/kit'
 import { isConversationName, NAME_RULE, shownName } from './conversation-name.ts'
@@ -145,8 +152,7 @@ export function useConversationTabs(client: AgentClient) {
   /** The blank tab is the new conversation: the server hears of it with its first message. */
   function begin(written?: Written) {
     operation.value?.abort.abort()
-    const leaving = tabs.value.find(({ file, admitting }) => !file && admitting)
-    if (leaving) moveDraft(leaving.draft, `${NEW_CONVERSATION_NAME}${leaving.key}`)
+    for (const { file, admitting, draft } of tabs.value) if (!file && admitting) setAside(draft)
     if (written) addToDraft(draftOf(client.directory), written)
     // its input shows what is in the draft, and takes the keyboard, when it is made
     tabs.value = tabs.value.filter(({ file, admitting }) => file || admitting)
@@ -197,6 +203,14 @@ export function useConversationTabs(client: AgentClient) {
     history.value.unshift({ file, name: tab.name, modified: new Date().toISOString(), messageCount: 0 })
   }
 
+  /** How a conversation is doing that is at hand. */
+  function tell(tab: AgentChatTab, state: Pick<AgentChatTab, 'running' | 'admitting' | 'attention'>) {
+    Object.assign(tab, state)
+    if (tab.file || tab.admitting || tab === activeTab.value) return
+    tabs.value = tabs.value.filter(each => each !== tab)
+    giveBack(client.directory, tab.draft)
+  }
+
   /** The first message names a conversation, as it does on the server. */
   function sent(tab: AgentChatTab, text: string) {
     if (tab.name !== NEW_CONVERSATION_NAME) return
@@ -220,7 +234,7 @@ export function useConversationTabs(client: AgentClient) {
     loading: computed(() => operation.value !== undefined),
     disabled: computed(() => !loaded.value || Boolean(operation.value?.blocks)),
     unread: computed(() => (loaded.value ? '' : problem.value)),
-    ...{ history, loaded, changing, list, open, rename, remove, stored, sent },
+    ...{ history, loaded, changing, list, open, rename, remove, stored, tell, sent },
     async begin(written?: Written) {
       while (changing.value) await until(changing).toBe(false)
       begin(written)
