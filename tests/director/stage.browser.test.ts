@@ -7,7 +7,7 @@ import { vector } from '#director-document/math/vectors'
 import { newCameraPlan } from '#director-document/plans/plan-list'
 import { emptyDirectorDocument, type DirectorDocument } from '#director-document/schema/document'
 import { expectAccessible } from '#tests/support/accessibility'
-import { openDirectorDesk, type DirectorDesk } from '#tests/support/director-desk'
+import { openDirectorDesk, STAGE, type DirectorDesk } from '#tests/support/director-desk'
 import { outOfReach } from '#tests/support/out-of-reach'
 
 // each has a desk of its own, so that a second try begins as the first did
@@ -26,13 +26,13 @@ const actor = ({ scene }: DirectorDocument) => scene.objectList[0]!
 const boxOf = async (selector: string) => (await (await app.page.waitForSelector(selector))!.boundingBox())!
 
 /** By the gizmo's upward arrow, which stands at the feet of a mannequin that fills the view. */
-async function liftActor() {
+async function liftActor(release = true) {
   await app.use('聚焦物体')
   const [toolbar, footer] = [await boxOf('.edge.is-top'), await boxOf('.edge.is-bottom')]
   const [top, bottom] = [toolbar.y + toolbar.height + 12, footer.y - 24]
   const [x, y] = [toolbar.x + toolbar.width / 2, top + 0.8 * (bottom - top)]
   await app.page.mouse.move(x, y)
-  await app.drag([x, y], [x, y - 40])
+  await app.drag([x, y], [x, y - 40], release)
 }
 
 /** A small grey picture of one frame. */
@@ -254,6 +254,32 @@ test('undo is for what is being typed, then for the stage, wherever somebody has
     await undo()
     await place(x)
   }
+})
+
+test('an agent takes neither the actor in somebody’s hand, nor a number that is typed, nor the selection', async () => {
+  const { page, press } = app
+  const document = emptyDirectorDocument()
+  document.scene.objectList = [{ ...newMannequinRecord('ann'), name: 'Ann' }]
+  await app.beginStage('held', document)
+  await app.openEditor()
+  const add = () => app.call(STAGE, 'addDirectorMannequin')
+
+  await app.use('Ann')
+  await app.page.locator('[aria-label="位置 X"]').click()
+  await page.keyboard.type('1.2')
+  await expect(add()).rejects.toThrow('手动操作')
+  await page.keyboard.type('345\n')
+  await app.stored(stage => actor(stage).position.x).toBe(1.2345)
+  await liftActor(false)
+  await expect(add()).rejects.toThrow('手动操作')
+  await page.mouse.up()
+  await app.stored(stage => actor(stage).position.y).toBeGreaterThan(0.1)
+  await add()
+  await app.idle()
+  await press('Delete')
+  await app
+    .stored(({ scene }) => scene.objectList.map(({ name }) => name))
+    .toEqual([expect.not.stringMatching('Ann')])
 })
 
 test('small windows hold the whole header, also with large text and long words', async () => {

@@ -40,19 +40,21 @@ export function sceneEdits(state: DirectorState) {
     )
   }
 
-  async function editAndSelect(change: (scene: DirectorScene) => { scene: DirectorScene; id: string }) {
+  const choose = (id: string): void => void (selectedObjectId.value = id)
+
+  async function editAndSelect(
+    change: (scene: DirectorScene) => { scene: DirectorScene; id: string },
+    select = choose,
+  ) {
     let id = ''
     const made = await edit(scene => ({ id } = change(scene)).scene)
-    if (made) selectedObjectId.value = id
+    if (made) select(id)
     return made
   }
 
   return {
-    addObjects: (objects: SceneObject[]) =>
-      editAndSelect(scene => ({
-        scene: addObjects(scene, objects),
-        id: selectionIdOf(objects[0]!),
-      })),
+    addObjects: (objects: SceneObject[], select = choose) =>
+      editAndSelect(scene => ({ scene: addObjects(scene, objects), id: selectionIdOf(objects[0]!) }), select),
     duplicateObject: (id: string) => editAndSelect(scene => duplicateObject(scene, id, translateUi)),
     removeObject: (id: string) => edit(scene => removeObjectOrAssembly(scene, id)),
     ungroupAsset: (assetId: string) =>
@@ -81,13 +83,16 @@ export function sceneEdits(state: DirectorState) {
     },
 
     /** Tells the user of a failure, and fails. */
-    async addMannequin(request: MannequinRequest = {}, signal?: AbortSignal) {
+    async addMannequin(
+      request: MannequinRequest = {},
+      { signal, select = choose }: { signal?: AbortSignal; select?: typeof choose } = {},
+    ) {
       let added: SceneObject[] = []
       const add = inScene(scene => ({ added } = addMannequins(scene, request, translateUi)).scene)
       try {
         const { document } = await state.whileBusy(() => store.commit(add, { signal }), signal)
         const objectIds = added.map(({ halvixId }) => halvixId)
-        selectedObjectId.value = objectIds[0]!
+        select(objectIds[0]!)
         return { object: added[0]!, objectIds, objectCount: document.scene.objectList.length }
       } catch (error) {
         state.report(error, '人偶添加失败')

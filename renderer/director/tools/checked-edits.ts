@@ -18,6 +18,7 @@ import { renderInspectionKeyframes } from '#renderer/director/inspect/keyframes'
 import { inspectTrajectory } from '#renderer/director/inspect/trajectory'
 import type { Director } from '#renderer/director/model/use-director'
 import { resolveOwnView } from '#renderer/director/stage/offscreen'
+import { assertFree } from './director-tool.ts'
 
 type Built = { plan: AnimationPlan; requirements: DirectorRequirements; receipt: object }
 
@@ -88,6 +89,7 @@ export async function commitPatches(
     return { version: 1, scene, plans }
   }
 
+  assertFree(director.editor.value) // finding the view has taken a while
   try {
     await director.whileBusy(() => store.commit(mutate, { selectedPlanId: planId, validate, signal }), signal)
   } catch (error) {

@@ -1,15 +1,27 @@
 import type { z } from 'zod'
 import { failure } from '#contracts/errors'
 import type { Mutator, CommitOptions } from '#renderer/director/document/document-types'
+import type { EditorStore } from '#renderer/director/editor/store/editor-store'
 import type { Director } from '#renderer/director/model/use-director'
+import { assertNobodyWrites, inUsersHands } from '#renderer/keys'
+
+/** Refuses an agent what would take from the user what they drag, steer or write on the open stage. */
+export function assertFree(editor: EditorStore | undefined) {
+  if (editor?.isHeld()) throw inUsersHands()
+  if (editor) assertNobodyWrites(editor.layout.workspace)
+}
 
 /** What a function waits for and makes sure of, before it begins. */
 export const waits = {
   loaded: (director: Director) => director.loaded(),
   /** Loaded, and no write under way. */
   saved: (director: Director) => director.saved(),
-  /** Nothing else is changing or exporting the stage. */
-  ready: (director: Director, signal: AbortSignal) => director.ensureDirectorReady(signal),
+  free: ({ editor }: Director) => assertFree(editor.value),
+  /** Free, and nothing else is changing or exporting the stage. */
+  ready(director: Director, signal: AbortSignal) {
+    assertFree(director.editor.value)
+    director.ensureDirectorReady(signal)
+  },
   available({ store: { modelError } }: Director) {
     if (modelError.value) throw failure(modelError.value, 409)
   },

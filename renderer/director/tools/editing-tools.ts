@@ -62,6 +62,11 @@ const anchorEditSchema = z.strictObject({
 export function editingTools(director: Director) {
   const { store, data, selectedObjectId } = director
 
+  /** What an agent adds takes the selection from nobody who has chosen something on the open stage. */
+  function offer(id: string) {
+    if (!director.editor.value?.selection.isSomethingChosen()) selectedObjectId.value = id
+  }
+
   /** Commits an edit of a prop, and gives its receipt. */
   async function editProp<Edit extends { scene: DirectorScene; assetId: string }>(
     change: (scene: DirectorScene) => Edit,
@@ -70,7 +75,7 @@ export function editingTools(director: Director) {
   ) {
     let edit!: Edit
     await commit(inScene(scene => (edit = change(scene)).scene))
-    selectedObjectId.value = select(edit)[0] ?? ''
+    offer(select(edit)[0] ?? '')
     const { scene, ...receipt } = edit
     return { saved: true, ...receipt }
   }
@@ -91,10 +96,10 @@ export function editingTools(director: Director) {
     addDirectorMannequin: tool(
       ['loaded', 'ready'],
       z.strictObject({ bodyType: z.enum(mannequinBodyTypeIds), crowd: z.boolean() }).partial(),
-      director.addMannequin,
+      (request, signal) => director.addMannequin(request, { signal, select: offer }),
     ),
 
-    planDirectorCameraMove: tool(['saved'], cameraMoveSchema, (move, signal) =>
+    planDirectorCameraMove: tool(['saved', 'free'], cameraMoveSchema, (move, signal) =>
       commitCheckedPlan(director, signal, async (scene, current) => {
         const { plan, ...receipt } = await planCameraMove(scene, current, move, director.look.value, signal)
         return {
@@ -107,7 +112,7 @@ export function editingTools(director: Director) {
         }
       }),
     ),
-    animateDirectorAssembly: tool(['saved'], assemblyMotionSchema, (motion, signal) =>
+    animateDirectorAssembly: tool(['saved', 'free'], assemblyMotionSchema, (motion, signal) =>
       commitCheckedPlan(director, signal, async (scene, current) => {
         const view = current.cameraFrames?.[0]?.view ?? (await director.ownView(signal))
         const { plan, ...receipt } = animateStageAsset(scene, current, motion, view, translateUi)
@@ -132,7 +137,7 @@ export function editingTools(director: Director) {
         mutate => store.commit(mutate, { signal }),
       ),
     ),
-    updateDirectorAsset: tool([], assemblyEditSchema, request =>
+    updateDirectorAsset: tool(['free'], assemblyEditSchema, request =>
       editProp(
         scene => editAssembly(scene, request, translateUi),
         mutate => commitOrFail(director, mutate),
@@ -150,7 +155,7 @@ export function editingTools(director: Director) {
       async ({ kind, id, position }) => {
         const objects = libraryObjects(kind, id, position)
         if (!objects) throw failure(GONE)
-        if (!(await director.addObjects(objects))) throw failure(NOT_MADE)
+        if (!(await director.addObjects(objects, offer))) throw failure(NOT_MADE)
         return {
           saved: true,
           assets: listAssemblies(objects),
@@ -161,7 +166,7 @@ export function editingTools(director: Director) {
     ),
 
     createDirectorCameraMotion: tool(
-      [],
+      ['free'],
       z.strictObject({ duration: durationSchema, easing: easingSchema.default('smooth') }),
       ({ duration, easing }) => director.createMotion(duration, easing),
     ),

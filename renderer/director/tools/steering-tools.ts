@@ -52,10 +52,14 @@ export function steeringTools(assistant: Assistant) {
         return { lighting: lighting.value, settings: settings.value }
       },
     ),
-    setDirectorAspect: tool([], z.strictObject({ aspectRatio: aspectRatioSchema }), async (stage, signal) => {
-      await director.updateStage(stage, signal)
-      return { aspectRatio: director.aspectRatio.value }
-    }),
+    setDirectorAspect: tool(
+      ['free'],
+      z.strictObject({ aspectRatio: aspectRatioSchema }),
+      async (stage, signal) => {
+        await director.updateStage(stage, signal)
+        return { aspectRatio: director.aspectRatio.value }
+      },
+    ),
     selectDirectorPlan: tool(
       ['saved', 'ready'],
       z.strictObject({ planId: z.string().max(100) }),
@@ -88,7 +92,7 @@ export function steeringTools(assistant: Assistant) {
       },
     ),
     exportDirectorVideo: tool(
-      ['loaded', 'available'],
+      ['loaded', 'available', 'free'],
       z.strictObject({ anchorId: id.optional() }),
       async ({ anchorId }, signal) => {
         const plan = store.selectedPlan.value
@@ -113,12 +117,12 @@ export function steeringTools(assistant: Assistant) {
       data.model = modelKey(pair)
       return pair
     }),
-    setDirectorPrompt: tool([], z.strictObject({ text: promptSchema }), ({ text }) => {
+    setDirectorPrompt: tool(['free'], z.strictObject({ text: promptSchema }), ({ text }) => {
       assistant.setPrompt(text)
       return { prompt: text }
     }),
     runDirector: tool(
-      [],
+      ['free'],
       z.strictObject({ instruction: promptSchema, mode: directorModeSchema }).partial(),
       async ({ instruction, mode }, signal) => {
         if (director.running.value) throw failure(refusals.alreadyRunning, 409)

@@ -10,6 +10,7 @@ import type { EditorStore } from '#renderer/director/editor/store/editor-store'
 import { shotPresetIdSchema } from '#renderer/director/motion/camera-path'
 import { applyViewToCamera } from '#renderer/director/stage/cameras'
 import { VIEW_TOOL_DESCRIPTION, viewRefusals } from './descriptions.ts'
+import { assertFree } from './director-tool.ts'
 
 const parameters = z.strictObject({
   action: z.enum([
@@ -116,6 +117,7 @@ export function directorViewTool(editor: EditorStore) {
         viewRefusals.notReady,
       )
       need(!state.busy, viewRefusals.busy)
+      assertFree(editor)
       const anchor = await actions[action](request)
       state.live?.stage.invalidate()
       await nextTick()

@@ -51,6 +51,8 @@ function createEditorStore(host: EditorHost) {
     selectAnchor: anchors.select,
     seekTime: playback.seekTime,
     pauseForAgent: state.halt,
+    /** Somebody drags something in it, or walks through it. */
+    isHeld: () => state.lookingThrough || layout.workspace?.matches(':active') === true,
     resumeRecordingTarget: recording.resumeRecordingTarget,
 
     removeSelected() {

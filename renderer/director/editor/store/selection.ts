@@ -33,13 +33,15 @@ export function useSelection(
     id => id && (state.activeAnchorId = ''),
     { flush: 'sync' },
   )
+  const isObjectChosen = () => {
+    const { scene, selectedObjectId: id } = host
+    return (
+      membersOf(scene.objectList, id).length > 0 || scene.sceneConfig.lights[lightIndexOf(id)] !== undefined
+    )
+  }
   watch(
     () => host.scene,
-    ({ objectList, sceneConfig }) => {
-      const id = host.selectedObjectId
-      if (!membersOf(objectList, id).length && !sceneConfig.lights[lightIndexOf(id)])
-        host.selectedObjectId = ''
-    },
+    () => isObjectChosen() || (host.selectedObjectId = ''),
     { immediate: true },
   )
 
@@ -79,6 +81,8 @@ export function useSelection(
   }
 
   return {
+    isSomethingChosen: () => isObjectChosen() || state.selectedAnchor !== undefined,
+
     /** Shows an edit that isn't saved yet. */
     preview(id: string, edit: ObjectEdit) {
       if (!state.inSync) return
