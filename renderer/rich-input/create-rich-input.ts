@@ -13,6 +13,7 @@ import { editorTransfer, insertModel } from './editor-transfer.ts'
 import { modelToDocument } from './prompt-document.ts'
 import './rich-input.css'
 import { selectedChips } from './selected-chips.ts'
+import { setApart } from './set-apart.ts'
 
 export type RichInputOptions = {
   /** The editor is put into it. */
@@ -38,6 +39,8 @@ export type RichInput = ReturnType<typeof createRichInput>
 
 /** The editor takes in a word that an input method has finished a moment later. */
 const AFTER_COMPOSITION = 50
+/** As a letter, what stands among the letters. */
+const CHIP = '\ufffc'
 
 /** A text field in which things stand among the letters: references in prompts, mentions in messages. */
 export function createRichInput(options: RichInputOptions) {
@@ -141,6 +144,13 @@ export function createRichInput(options: RichInputOptions) {
     refresh,
     model: () => modelOf(editor.state.doc),
     insertText: (text: string) => insert(promptModelFromText(text)),
+    /** With a space to the words on both sides, where there is none. */
+    insertSentence(text: string) {
+      const { $from, $to } = editor.state.selection
+      const before = $from.parent.textBetween(0, $from.parentOffset, '', CHIP)
+      const after = $to.parent.textBetween($to.parentOffset, $to.parent.content.size, '', CHIP)
+      insert(promptModelFromText(setApart(text, before, after)))
+    },
     insertItem: (item: PromptItem) => insert([[item]]),
     /** Takes away characters before the caret. */
     deleteBefore(count: number) {

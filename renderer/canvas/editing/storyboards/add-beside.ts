@@ -17,9 +17,10 @@ const LONGEST_COLUMN = 4000
 
 /**
  * Gives free places to the right of a node, one after another: the `wanted` one if it is free; `shift` moves the others
- * further out. With a `step`, a further column begins at that distance wherever one is full.
+ * further out. With a `step`, a further column begins at that distance wherever one is full. What is `kept` is free only
+ * for those who want it.
  */
-export function findPlacementsBeside(graph: CanvasGraph, anchor: GraphNode) {
+export function findPlacementsBeside(graph: CanvasGraph, anchor: GraphNode, kept: readonly Box[] = []) {
   const taken: Box[] = graph.nodes.value.filter(({ parentNode }) => !parentNode).map(boxOf)
   const source = boxOf(anchor)
   type Wishes = { shift?: number; step?: number; wanted?: CanvasPoint | false }
@@ -28,8 +29,13 @@ export function findPlacementsBeside(graph: CanvasGraph, anchor: GraphNode) {
       taken.push({ ...wanted, ...size })
       return wanted
     }
+    // rows are even: below a node that is lower than this one, its title would lie on that
+    const rows = [...taken, ...kept].map(box => ({
+      ...box,
+      height: Math.max(box.height, step && size.height),
+    }))
     const inColumn = (index: number) =>
-      placeBeside(source, size, taken, { gap: 90 + shift + index * step, clearance: 36, step: 60 })
+      placeBeside(source, size, rows, { gap: 90 + shift + index * step, clearance: 36, step: 60 })
     const isFull = ({ y }: CanvasPoint) => y + size.height > source.y + LONGEST_COLUMN
     let column = 0
     let position = inColumn(column)

@@ -359,3 +359,24 @@ test('a copy of a film does what the film itself does, and needs nothing of it',
     expect(await look(second), `${walk}: without the first`).toEqual(before)
   }
 })
+
+test('in each row stands a picture with its own film, in whatever order they are made', async () => {
+  const random = seededRandom(7)
+  for (let walk = 0; walk < 20; walk++) {
+    using canvas = openBoard(random, 6)
+    const { graph, current, owner } = canvas
+    const ids = current().shots.map(({ id }) => id)
+    const make = async (shotIds?: string[]) => {
+      await canvas.materialize(random(2) ? 'image' : 'video', shotIds)
+      for (const node of graph.nodes.value.filter(isMaker)) node.dimensions = { width: 460, height: 352 } // as drawn
+    }
+    for (let count = 0; count < 3; count++) await make([ids[random(6)]!, ids[random(6)]!])
+    await make()
+    await canvas.materialize('both')
+    const { slot } = boardOutputs(graph, owner, current())
+    const rows = ids.map(id => [slot(id, 'image')!.position, slot(id, 'video')!.position] as const)
+    const [{ x }, film] = rows[0]!
+    for (const [picture, own] of rows) expect([own.x - picture.x, own.y]).toEqual([film.x - x, picture.y])
+    expect(new Set(rows.map(([picture]) => JSON.stringify(picture))).size).toBe(6)
+  }
+})

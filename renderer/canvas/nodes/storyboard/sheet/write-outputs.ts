@@ -209,7 +209,7 @@ function outputLabel(board: StoryboardDocument, kind: OutputKind, { shots }: Sto
   return translateUi(kind === 'image' ? msg`分镜 ${numbers} · 分镜图` : msg`分镜 ${numbers} · 视频`)
 }
 
-/** New nodes stand in columns beside the board; each video beside its picture, which has kept the place free. */
+/** New nodes stand in columns beside the board: in each row a picture, and its video, whichever comes first. */
 function nodeMaker({ graph, owner, board }: Draft, kind: OutputKind) {
   const { ratio, [`${kind}Model` as const]: model } = board.settings
   const type = outputNodeTypes[kind]
@@ -218,6 +218,19 @@ function nodeMaker({ graph, owner, board }: Draft, kind: OutputKind) {
   const across = size.width + 120
   const { slot } = boardOutputs(graph, owner.id, board)
   const pair = { ...size, width: across + size.width }
+  const [mate, toMate] = kind === 'video' ? (['image', across] as const) : (['video', -across] as const)
+  const besideMate = (key: string) => {
+    const node = slot(key, mate)
+    return node && !node.parentNode && { x: node.position.x + toMate, y: node.position.y }
+  }
+  /** Places of videos that are yet to come. */
+  const kept = () =>
+    kind === 'image'
+      ? []
+      : Object.keys(board.images)
+          .filter(key => !slot(key, kind))
+          .flatMap(key => besideMate(key) || [])
+          .map(place => ({ ...place, ...size }))
   let place: ReturnType<typeof findPlacementsBeside> | undefined
 
   return ({ key }: StoryboardClip, label: string) => {
@@ -229,12 +242,12 @@ function nodeMaker({ graph, owner, board }: Draft, kind: OutputKind) {
       model,
       ...(kind === 'video' && { videoCount: 1 }),
     }
-    place ??= findPlacementsBeside(graph, owner)
-    const frame = kind === 'video' ? slot(key, 'image') : undefined
-    const position = place(kind === 'image' ? pair : size, {
+    place ??= findPlacementsBeside(graph, owner, kept())
+    const wanted = besideMate(key)
+    const position = place(kind === 'image' && !wanted ? pair : size, {
       shift: kind === 'video' ? across : 0,
       step: 2 * across,
-      wanted: frame && !frame.parentNode && { x: frame.position.x + across, y: frame.position.y },
+      wanted,
     })
     return { id: crypto.randomUUID() as string, type, position, data }
   }
