@@ -5,15 +5,8 @@ import { ensureFolder, type WorkspaceFileClient } from '#renderer/files'
 
 const FOLDER = 'assets/documentAttachments'
 
-export const imagesAmong = (files: FileList) =>
+export const imagesAmong = (files: Iterable<File>) =>
   [...files].filter(({ type, name }) => mediaKindOf(type || knownMimeType(name)) === 'image')
-
-/** Office programs add a picture of whatever is copied: where there are words, those are meant. */
-export function pastedImages({ clipboardData }: ClipboardEvent) {
-  const html = clipboardData?.getData('text/html')
-  const words = html && new DOMParser().parseFromString(html, 'text/html').body.textContent.trim()
-  return clipboardData && !words ? imagesAmong(clipboardData.files) : []
-}
 
 /** Makes a picture a file of the project. `reference` is how the document names it. */
 export async function storeDocumentImage(

@@ -1,7 +1,7 @@
 /** Markdown as it is read and written. Parser and editor are large, so they come when they are needed. */
 
 export type { BlockStyle, FormatCommand, MarkdownEditor } from './create-markdown-editor.ts'
-export { imagesAmong, pastedImages, storeDocumentImage } from './document-images.ts'
+export { imagesAmong, storeDocumentImage } from './document-images.ts'
 export { isOfDocument, readOrigin } from './document-origin.ts'
 export {
   asMarkdown,

@@ -480,6 +480,39 @@ test('nodes are mentioned by keys or from a selection; the input keeps its keys 
   await chat.idle()
 })
 
+test('cells of a spreadsheet are words, though a picture comes with them; words of a reply are copied with their links', async () => {
+  await hands.show('Cells.json', { nodes: [text('Fox', 0, 0, 'A red fox')] })
+  await chat.open()
+  await newChat()
+  const pasteCells = (selector: string) =>
+    page.$eval(selector, target => {
+      const clipboardData = new DataTransfer()
+      clipboardData.setData('text/plain', 'Shot\tLength')
+      clipboardData.setData('text/html', '<table><tr><td>Shot<td>Length</table>')
+      clipboardData.items.add(new File(['-'], 'image.png', { type: 'image/png' }))
+      target.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+    })
+  await pasteCells('.agentConversation:not([inert]) .richInput')
+  await chat.press('Close chat')
+  await page.waitForSelector('#agentPanel[inert]')
+  await pasteCells('body')
+  await expect.poll(async () => String(await hands.look())).toMatch(/Pasted text/)
+  await chat.open()
+  expect([await chat.input(), await page.$('.attachment')]).toEqual(['Shot Length', null])
+
+  await chat.keys('Control', 'a')
+  await chat.send('!say [a fox](https://example.com/fox)')
+  await expect.poll(lastRow).toBe('a fox')
+  const copied = await page.$eval('.messageMarkdown', reply => {
+    getSelection()!.selectAllChildren(reply)
+    let html = ''
+    document.addEventListener('copy', () => (html = reply.innerHTML), { once: true })
+    document.execCommand('copy')
+    return html
+  })
+  expect(copied).toContain('href="https://example.com/fox"')
+})
+
 test('earlier pages and a growing reply leave the reader in place; the history renames and deletes', async () => {
   const messages = Array.from({ length: 150 }, (_, at) => ({
     id: `m${at}`,

@@ -5,6 +5,7 @@ import { textAttachmentFromPaste } from '#renderer/agent-chat/attachments/attach
 import { reasonOf } from '#renderer/agent-chat/server/agent-client'
 import { useConversation } from '#renderer/agent-chat/conversation/use-conversation'
 import { mentionToken, MOST_MENTIONS, TOO_MANY_MENTIONS } from '#renderer/agent-chat/mentions/mention-texts'
+import { pastedFiles } from '#renderer/files'
 import { translateUi } from '#renderer/i18n'
 import { loadRichInput, type RichInput } from '#renderer/rich-input'
 import { chipOf, composerLinesFromText, composerText, detectMentionQuery } from './composer-text.ts'
@@ -105,7 +106,7 @@ export function useMessageInput(
 
   /** Files and long texts become attachments; all else is the editor's. */
   function pasteIntoInput(event: ClipboardEvent) {
-    const files = [...(event.clipboardData?.files ?? [])]
+    const files = pastedFiles(event)
     try {
       const text = files.length
         ? undefined

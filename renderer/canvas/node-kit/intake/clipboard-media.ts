@@ -2,16 +2,6 @@ import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import { generalSettings } from '#renderer/app-settings'
 import { formatShortcut, splitShortcutAlternatives } from '#renderer/shortcuts'
-import { classifyMediaFile } from '#renderer/canvas/node-kit/media/media-kinds'
-
-/** The pictures, clips and sounds that come with a paste. */
-export function pastedMediaFiles({ clipboardData }: ClipboardEvent) {
-  const items = [...(clipboardData?.items ?? [])].filter(({ kind }) => kind === 'file')
-  const files = items.length ? items.map(item => item.getAsFile()) : [...(clipboardData?.files ?? [])]
-  return files.filter(file => file !== null).filter(isMedia)
-}
-
-const isMedia = (file: File) => /^(image|video|audio)$/.test(classifyMediaFile(file).kind ?? '')
 
 /** Media of the system's clipboard, where no paste event brings them. */
 export async function readClipboardMediaFiles(): Promise<File[]> {

@@ -7,12 +7,12 @@ import { findPort } from '#renderer/canvas/core/ports/node-ports'
 import { isDataTypeCompatible } from '#renderer/canvas/core/ports/typed-values'
 import { showNodes } from '#renderer/canvas/editing/placing/show-nodes'
 import { characterImageFiles, type Character } from '#renderer/characters'
-import type { WorkspaceFileClient } from '#renderer/files'
+import { pastedFiles, type WorkspaceFileClient } from '#renderer/files'
 import { translateUi } from '#renderer/i18n'
 import { isForCanvas } from '#renderer/keys'
 import { showErrorToast, pickFiles } from '#renderer/kit'
 import { isOfDocument, readOrigin } from '#renderer/markdown'
-import { pastedMediaFiles, readClipboardMediaFiles } from './clipboard-media.ts'
+import { readClipboardMediaFiles } from './clipboard-media.ts'
 import {
   connectReferences,
   freeFrom,
@@ -106,7 +106,7 @@ export function useMediaIntake({ canvas, element, active, files }: MediaIntakeOp
   useEventListener(document, 'beforepaste' as 'paste', event => isMeant(event) && event.preventDefault())
   useEventListener(document, 'paste', event => {
     if (!isMeant(event)) return
-    const pasted = filesOrText(pastedMediaFiles(event), event.clipboardData?.getData('text/plain'))
+    const pasted = filesOrText(pastedFiles(event), event.clipboardData?.getData('text/plain'))
     if (!pasted.length) return
     event.preventDefault()
     void pasteAt(pasted, canvas.pointer(), readOrigin(event.clipboardData))
@@ -175,8 +175,8 @@ export function useMediaIntake({ canvas, element, active, files }: MediaIntakeOp
 }
 
 /** Plain text becomes a file too, and so a text node. */
-function filesOrText(media: File[], text = '') {
-  if (media.length || !text.trim()) return media
+function filesOrText(files: File[], text = '') {
+  if (files.length || !text.trim()) return files
   return [new File([text], `${translateUi('粘贴文本')}.txt`, { type: 'text/plain' })]
 }
 

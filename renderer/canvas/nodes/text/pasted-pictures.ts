@@ -2,9 +2,9 @@ import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import { runFileWork } from '#renderer/canvas/editing/file-work'
 import type { TextNodeDocument } from '#renderer/canvas/editing/texts/text-document'
-import type { WorkspaceFileClient } from '#renderer/files'
+import { pastedFiles, type WorkspaceFileClient } from '#renderer/files'
 import { showErrorToast } from '#renderer/kit'
-import { pastedImages, storeDocumentImage, type MarkdownEditor } from '#renderer/markdown'
+import { imagesAmong, storeDocumentImage, type MarkdownEditor } from '#renderer/markdown'
 
 /** Pictures that are pasted into a text. They take their time, and come into it also when its editor has closed meanwhile. */
 export function createPastedPictures(document: TextNodeDocument) {
@@ -31,7 +31,7 @@ export function createPastedPictures(document: TextNodeDocument) {
   return {
     /** Takes a paste of pictures from the editor. */
     paste(event: ClipboardEvent, target: MarkdownEditor, files: WorkspaceFileClient) {
-      const images = pastedImages(event)
+      const images = imagesAmong(pastedFiles(event))
       if (!images.length) return
       event.preventDefault()
       event.stopPropagation()

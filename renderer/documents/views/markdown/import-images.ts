@@ -5,8 +5,9 @@ import { msg } from '#contracts/i18n/message'
 import { createQueue } from '#contracts/in-turn'
 import { notIdle } from '#renderer/documents/editing/open-document'
 import type { ExtensionContext } from '#renderer/documents/viewers/extension-context'
+import { pastedFiles } from '#renderer/files'
 import { translateUi, userErrorText } from '#renderer/i18n'
-import { imagesAmong, isOfDocument, pastedImages, storeDocumentImage } from '#renderer/markdown'
+import { imagesAmong, isOfDocument, storeDocumentImage } from '#renderer/markdown'
 
 /** Shows a stored picture where it was put, and says whether the document took it. */
 export type InsertImage = (reference: string) => boolean
@@ -53,7 +54,7 @@ export function useImageImport(
   return {
     pending,
     onPaste(event: ClipboardEvent) {
-      const images = pastedImages(event)
+      const images = imagesAmong(pastedFiles(event))
       if (images.length) take(event, images)
     },
     onDragover(event: DragEvent) {
