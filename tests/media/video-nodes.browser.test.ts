@@ -91,6 +91,22 @@ test('a film is played, captured, trimmed, cropped, retimed and separated by han
   await expect.poll(app.labels).toEqual(before)
 })
 
+test('a trim that is done leaves the film alone that the user is cropping by then', async () => {
+  const { page } = app
+  await app.begin('beside', 'text')
+  await app.drop(400, 500, 'long.mp4', 'film.mp4')
+  const [long, film] = [await app.node('long.mp4'), await app.node('film.mp4')]
+  await select(long.id)
+  await app.choose('更多', '片段截取')
+  await page.locator('.edit-bar .el-button').click()
+  await select(film.id)
+  await app.choose('更多', '画面裁剪')
+  await page.waitForSelector(`${film.in} .inlineCropStage`)
+  await app.says('片段截取完成')
+  await app.node('long.mp4 · 0.00–60.00 秒')
+  expect(await page.$(`${film.in}.selected .inlineCropStage`)).not.toBeNull()
+})
+
 test('while an agent has a film made, what the user does is a step as always, and ends redo', async () => {
   await app.begin('beside an agent', 'text')
   await app.drop(400, 200, 'long.mp4')

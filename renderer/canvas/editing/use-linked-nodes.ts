@@ -10,6 +10,7 @@ import { translateUi } from '#renderer/i18n'
 import { awaitField } from '#renderer/keys'
 import { canJoin, nextNumberedLabel } from './add-node.ts'
 import { freePlace } from './placing/free-place.ts'
+import { isEditingBeside } from './placing/open-editors.ts'
 import { placeBeside } from './placing/place-beside.ts'
 import { nodeSelector, showNodes } from './placing/show-nodes.ts'
 
@@ -46,6 +47,8 @@ export function useLinkedNodes() {
       canAddNode(type) && canJoin(graph, findNodeKind(type)!, { sources: [id] }),
     /** To the right, taking what the node gives, above or below whatever is in the way. */
     async createLinked(source: GraphNode, type: string, data: JsonRecord = {}) {
+      // what it is to continue may have taken minutes to make
+      const isEditing = isEditingBeside(graph, source.id)
       const made = await batch(() => {
         const { name = '节点', size = { width: 350, height: 350 } } = findNodeKind(type) ?? {}
         const label = nextNumberedLabel(graph.nodes.value, translateUi(name))
@@ -53,11 +56,12 @@ export function useLinkedNodes() {
         const position = freePlace(beside, size, siblingsOf(source).map(boxInGroup), ['y'])
         const node = add(source, type, position, crypto.randomUUID(), { label, ...data })
         join(source, node)
+        if (isEditing) return node
         selectOnly(graph, [node])
         if (findNodeKind(type)?.writes) awaitField(nodeSelector(node.id))
         return node
       })
-      void showNodes(graph, [made.id], { gently: true })
+      if (!isEditing) void showNodes(graph, [made.id], { gently: true })
       return made
     },
     /** To the left, giving to the node, and below what was put there before. */

@@ -7,6 +7,7 @@ import { freeHorizontalLanes } from '#renderer/canvas/core/graph/free-lanes'
 import { waitForNodeBody } from '#renderer/canvas/core/node/node-bodies'
 import type { Box } from '#renderer/canvas/core/graph/box'
 import { TEXT_ENTRY } from '#renderer/kit'
+import { isEditingBeside } from './open-editors.ts'
 
 /** What stays free above nodes for their titles, which stay as large from afar, and for some air; in pixels. */
 const TITLE = 36
@@ -38,11 +39,18 @@ export function showNodes(graph: CanvasGraph, nodeIds: readonly string[], option
 }
 
 /**
- * Shows what somebody's tool has made, which may have taken minutes. Who writes on the canvas by then goes on: without
- * their field, the next letters would press shortcuts.
+ * Shows what a tool of the node `madeBy` has made. That may have taken minutes: who writes on the canvas by then, or has
+ * an editor open at another node, goes on with that. Without their field, the next letters would press shortcuts; an
+ * editor would close, with all that is set in it.
  */
-export async function showMade(graph: CanvasGraph, nodeIds: readonly string[], options?: ShowOptions) {
+export async function showMade(
+  graph: CanvasGraph,
+  madeBy: string,
+  nodeIds: readonly string[],
+  options?: ShowOptions,
+) {
   await nextTick() // the tool's own fields are gone
+  if (isEditingBeside(graph, madeBy)) return
   const field = document.activeElement?.closest(TEXT_ENTRY)
   if (!field || !graph.vueFlowRef.value?.contains(field)) await showNodes(graph, nodeIds, options)
 }

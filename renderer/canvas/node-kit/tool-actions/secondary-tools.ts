@@ -1,25 +1,17 @@
 import { useEventListener } from '@vueuse/core'
 import { inject, provide, watch, type InjectionKey, type Ref } from 'vue'
 import type { CanvasViewport } from '#creative-core/canvas-document'
-import type { Box } from '#renderer/canvas/core/graph/box'
 import { isChosen, useCanvasGraph, type CanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
 import { inDocumentView } from '#renderer/canvas/core/graph/document-views'
 import { perCanvas } from '#renderer/canvas/core/graph/per-canvas'
+import {
+  openEditors,
+  type ClosingReason,
+  type SecondaryTool,
+} from '#renderer/canvas/editing/placing/open-editors'
 import { nodeElement, showNodes } from '#renderer/canvas/editing/placing/show-nodes'
 import { openTools } from '#renderer/canvas/node-kit/frame/place-tools'
 import { isModalOpen } from '#renderer/kit'
-
-/** A panel, dialog or editing mode that a node opens. */
-export type SecondaryTool = {
-  open: () => boolean
-  /** One that is busy may stay, and so may one that would lose work though the user only did something beside it. */
-  close: (reason?: ClosingReason) => void
-  /** What it has laid around the node, in the canvas's units. */
-  frame?: () => Box | undefined
-}
-
-/** The view moves, or the user turns to the canvas or away from it. Without a reason the tool itself is meant. */
-export type ClosingReason = 'view' | 'canvas'
 
 export type SecondaryToolGroup = {
   /** The node's card. */
@@ -30,27 +22,25 @@ export type SecondaryToolGroup = {
 
 const groupKey: InjectionKey<SecondaryToolGroup> = Symbol('node-secondary-tools')
 
-const toolsOf = perCanvas('secondaryTools', () => ({
-  /** The open tools, each with its node. */
-  open: new Map<SecondaryTool, string>(),
-  /** The button of a node's toolbar that was pressed last. */
-  pressed: undefined as { nodeId: string; button: HTMLElement } | undefined,
+/** The button of a node's toolbar that was pressed last. */
+const lastPressed = perCanvas('pressedTool', () => ({
+  now: undefined as { nodeId: string; button: HTMLElement } | undefined,
 }))
 
 /** In a node's body: at most one of its tools is open at a time. */
 export function useNodeSecondaryTools(nodeId: string): SecondaryToolGroup {
   const graph = useCanvasGraph()
-  const tools = toolsOf(graph)
+  const [open, pressed] = [openEditors(graph), lastPressed(graph)]
 
   function enter(tool: SecondaryTool) {
     closeTools(graph, nodeId)
-    tools.open.set(tool, nodeId)
-    const button = tools.pressed?.nodeId === nodeId ? tools.pressed.button : undefined
+    open.set(tool, nodeId)
+    const button = pressed.now?.nodeId === nodeId ? pressed.now.button : undefined
     button?.setAttribute('data-secondary-node', nodeId)
     const leave = keepInView(graph, nodeId, tool)
     return () => {
       leave()
-      tools.open.delete(tool)
+      open.delete(tool)
       button?.removeAttribute('data-secondary-node')
     }
   }
@@ -119,7 +109,7 @@ const OWN_ESCAPE = '.popup, .el-popper, [aria-expanded=true], [data-own-escape]'
 
 /** In a canvas view: the tools of its nodes close when the user turns to something else. */
 export function useSecondaryToolClosing(graph: CanvasGraph, active: () => boolean) {
-  const tools = toolsOf(graph)
+  const [open, pressed] = [openEditors(graph), lastPressed(graph)]
 
   function onPress({ target, defaultPrevented }: PointerEvent) {
     // the second half of the double click that has opened a tool isn't meant for the canvas
@@ -128,23 +118,23 @@ export function useSecondaryToolClosing(graph: CanvasGraph, active: () => boolea
     const button = target.closest<HTMLElement>('.topSlot:not(.is-replaced) :is(button, [role=button])')
     const nodeId = button?.closest<HTMLElement>('.vue-flow__node')?.dataset.id
     if (!button || !nodeId) return
-    if (button !== tools.pressed?.button) closeTools(graph, nodeId)
-    tools.pressed = { nodeId, button }
+    if (button !== pressed.now?.button) closeTools(graph, nodeId)
+    pressed.now = { nodeId, button }
   }
 
   function onKey(event: KeyboardEvent) {
     if (event.key !== 'Escape' || !active()) return
-    const [nodeId] = tools.open.values()
+    const [nodeId] = open.values()
     if (nodeId) void returnFocus(nodeId)
     if (isModalOpen() || (event.target as Element).closest?.(OWN_ESCAPE)) return
     closeTools(graph)
-    if (nodeId && !tools.open.size) event.preventDefault() // one Escape, one step back
+    if (nodeId && !open.size) event.preventDefault() // one Escape, one step back
   }
 
   /** What had it may go with its tool, and the next key would mean nothing. */
   async function returnFocus(nodeId: string) {
     await new Promise(requestAnimationFrame)
-    if (document.activeElement === document.body && !tools.open.size)
+    if (document.activeElement === document.body && !open.size)
       nodeElement(graph, nodeId)?.focus({ preventScroll: true })
   }
 
@@ -157,5 +147,5 @@ export function useSecondaryToolClosing(graph: CanvasGraph, active: () => boolea
 
 /** Closes the tools of one node, or of all. */
 function closeTools(graph: CanvasGraph, nodeId?: string, reason?: ClosingReason) {
-  for (const [tool, owner] of [...toolsOf(graph).open]) if (owner === (nodeId ?? owner)) tool.close(reason)
+  for (const [tool, owner] of [...openEditors(graph)]) if (owner === (nodeId ?? owner)) tool.close(reason)
 }

@@ -145,6 +145,7 @@ export function useAudioActions(context: NodeContext, { audio, src, disabled }: 
       forget()
       void showMade(
         graph,
+        node.id,
         made.map(({ id }) => id),
         { gently: true },
       )

@@ -154,6 +154,18 @@ test.concurrent.for([
   },
 )
 
+test.concurrent.for([
+  ['plain.mp4', 0.6, 15],
+  ['plain.mp4', 0.61, 15],
+  ['plain.mp4', 0.62, 15],
+  ['plain.mp4', 0.639, 15],
+  ['ntsc.mp4', 0.65, 19],
+] as const)('a trim of %s that begins at %s s shows its first frame once', async ([source, start, first]) => {
+  const { video } = await operate(source, { action: 'trim', start, end: start + 1 })
+  const frames = frameNumbers(await onDisk(video!.path))
+  expect(frames).toEqual(frames.map((_, index) => first + index))
+})
+
 test('a trim may end where a player takes the end to be', async () => {
   const { end } = await operate('plain.mp4', { action: 'trim', start: 3, end: 4.05, fromPlayer: true })
   expect(end).toBeCloseTo(4, 1)

@@ -160,13 +160,16 @@ async function trimming(
   if (!(start >= 0 && start < Math.min(end, duration) && (fromPlayer || end <= duration)))
     throw failure('截取范围须满足 0 ≤ 开始时间 < 结束时间 ≤ 视频时长')
   const shown = start && Math.min(start, await shownFrameTime(ffmpeg, path, probe, start, signal))
+  // a cut within a frame would leave less than one of it, which is made whole by showing it twice
+  const { fps } = frameRate(picture)
+  const wholeFrames = Math.floor((start - shown) * fps + 0.001) / fps
   return {
     describe: command =>
       command
         .seekInput(justBefore(shown))
         .outputOptions('-map', `0:${picture.index}`, '-map', '0:a?')
         .videoFilters(...evenFrames(picture), EVEN_SIDES)
-        .seekOutput(exactTime(start - shown))
+        .seekOutput(wholeFrames && justBefore(wholeFrames))
         .duration(exactTime(end - start)),
   }
 }

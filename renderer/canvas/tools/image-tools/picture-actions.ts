@@ -105,5 +105,5 @@ export async function runPictureAction(picture: Picture, id: string) {
   const { start, failed = NEW_NODE } = pictureActions[id]!
   if (!start) return void picture.open({ id })
   const made = await picture.attempt(failed, work => start(picture, work, id))
-  if (made) await showMade(picture.graph, [made.nodeId])
+  if (made) await showMade(picture.graph, picture.node.id, [made.nodeId])
 }

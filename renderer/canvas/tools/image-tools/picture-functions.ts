@@ -35,9 +35,9 @@ const NO_SOURCE = '请先设置有效原图，等待当前处理完成'
 const PREVIEW_MS = 20_000
 
 /** A node that has been made is shown to the user, who is to decide what becomes of it. */
-async function shown<Made extends { nodeId: string }>({ graph }: Picture, making: Promise<Made>) {
+async function shown<Made extends { nodeId: string }>({ graph, node }: Picture, making: Promise<Made>) {
   const made = await making
-  await showMade(graph, [made.nodeId])
+  await showMade(graph, node.id, [made.nodeId])
   return { ...made, ...prepared }
 }
 

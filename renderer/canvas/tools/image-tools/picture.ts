@@ -6,14 +6,12 @@ import type { Steps } from '#renderer/canvas/core/history/tool-steps'
 import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
 import { useCanvasWork, type CanvasWork } from '#renderer/canvas/core/services/canvas-work'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
+import type { ClosingReason } from '#renderer/canvas/editing/placing/open-editors'
 import { showMade } from '#renderer/canvas/editing/placing/show-nodes'
 import { useNewMediaBlock } from '#renderer/canvas/editing/use-new-media-block'
 import type { OutputChoice } from '#renderer/canvas/node-kit/generation/models/image-sizes'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
-import {
-  useNodeSecondaryTools,
-  type ClosingReason,
-} from '#renderer/canvas/node-kit/tool-actions/secondary-tools'
+import { useNodeSecondaryTools } from '#renderer/canvas/node-kit/tool-actions/secondary-tools'
 import type { GenerationClient } from '#renderer/generation'
 import { showNodeErrorNotice, useKept } from '#renderer/kit'
 import type { MarkMode, Marks, RegionKind } from './marks/marks.ts'
@@ -163,7 +161,7 @@ export function usePicture({ node }: NodeContext, host: PictureHost) {
       const made = busy.value ? undefined : await attempt(failed, task)
       if (!made) return
       end()
-      await showMade(graph, [made.nodeId])
+      await showMade(graph, node.id, [made.nodeId])
     },
   }
 }

@@ -68,9 +68,10 @@ export function useVideoEdits(context: NodeContext, { video, disabled, extendRea
     const label = translateUi(videoActionLabels[action])
     try {
       const { nodeIds } = await runVideoAction({ ...settings, action }, { revision })
+      editor.value = undefined
       ElMessage.success(translateUi(msg`${label}完成，已生成 ${nodeIds.length} 个节点`))
       if (extend) extendReady(nodeIds[0]!)
-      else await showMade(graph, nodeIds, { gently: true })
+      else await showMade(graph, context.node.id, nodeIds, { gently: true })
     } catch (error) {
       if (isCancellation(error)) editor.value = undefined
       showNodeErrorNotice(error, translateUi(msg`${label}失败`))
@@ -101,7 +102,6 @@ export function useVideoEdits(context: NodeContext, { video, disabled, extendRea
         return { result, nodes: planned.map(file => resultNode(file, name, operation, result)) }
       },
     })
-    editor.value = undefined
     const { start, end, width, height } = result
     const outputs = nodes.map(({ kind, media }) => ({ path: media.url, type: nodeTypeOf(kind) }))
     return { nodeIds: nodes.map(({ id }) => id), outputs, start, end, width, height }

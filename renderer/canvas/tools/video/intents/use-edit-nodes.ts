@@ -2,7 +2,7 @@ import { failure } from '#contracts/errors'
 import { probedContainerFormat } from '#contracts/media/media-formats'
 import type { MediaKind, VideoModel } from '#contracts/models/media-models'
 import { canvasMediaPath } from '#creative-core/canvas-media'
-import { selectOnly, useCanvasGraph, type GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
+import { useCanvasGraph, type GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { canAddNode, findNodeKind } from '#renderer/canvas/core/kinds/node-kinds'
 import { connectPorts } from '#renderer/canvas/core/ports/connection-rules'
 import { promptReferenceItems, tiedPrompt } from '#renderer/canvas/core/ports/prompt-references'
@@ -10,7 +10,7 @@ import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
 import type { CanvasWork } from '#renderer/canvas/core/services/canvas-work'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
 import { nodeBox, occupiedBoxes, placeBeside } from '#renderer/canvas/editing/placing/place-beside'
-import { showNodes } from '#renderer/canvas/editing/placing/show-nodes'
+import { showMade } from '#renderer/canvas/editing/placing/show-nodes'
 import { useFfmpegRunner } from '#renderer/canvas/node-kit/ffmpeg/use-ffmpeg-runner'
 import { audioStreams, frameRate, positive, primaryVideoStream } from '#renderer/canvas/tools/ffmpeg/probe'
 import { ffprobeFile } from '#renderer/canvas/tools/ffmpeg/run-command'
@@ -116,11 +116,11 @@ export function useEditNodes(host: GraphNode) {
       })
       const join = ({ node, handle }: ProbedOutput) =>
         connectPorts(graph, { source: node.id, sourceHandle: handle, target: id, targetHandle: 'in' })
-      if (inputs.every(join)) return selectOnly(graph, [graph.findNode(id)!])
+      if (inputs.every(join)) return
       graph.removeNodes([id])
       throw failure('素材无法完整连接到编辑节点，请重新操作', 409)
     })
-    void showNodes(graph, [id], {
+    void showMade(graph, host.id, [id], {
       duration: 200,
       panelHeight: intent.id === REMAKE_INTENT ? REMAKE_PANEL_HEIGHT : 0,
     })

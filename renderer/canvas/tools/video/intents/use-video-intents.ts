@@ -129,7 +129,7 @@ export function useVideoIntents({ node, nodeTools }: NodeContext, { video, disab
       modeChosen: true,
     }
     const made = await createLinked(source, VIDEO_MAKER, data)
-    await showNodes(graph, [made.id], { panelHeight: 236 })
+    if (made.selected) await showNodes(graph, [made.id], { panelHeight: 236 })
   }
 
   nodeTools.register({
