@@ -218,7 +218,7 @@ test('what is typed while a new text opens becomes what it would later', async (
     const begin = await holdWrites(desk.page)
     await press('Add node')
     await desk.page.locator('[role=menu] ::-p-text(Text)').click()
-    await desk.page.waitForSelector('.text-body:focus')
+    await desk.page.waitForSelector('.selected .text-body')
     await keys('Tab') // leads into the text, and to no button
     await desk.page.keyboard.type('oops')
     await keys('Control', 'KeyZ')
@@ -261,6 +261,48 @@ test('from the name of a node, Tab leads to what is written in it, or else to it
   await expect.poll(nodes).toMatchObject([den, den, { ...den, prompt: 'A fox wakes' }])
 })
 
+test('a picture comes to where it was pasted, also when the text has been left, and moves when it is dragged', async () => {
+  await desk.show([picture, text('p', 0, 0, 'Rain and snow')])
+  await edit('p')
+  await keys('End')
+  const begin = await holdWrites(desk.page)
+  await desk.page.evaluate(() => {
+    const clipboardData = new DataTransfer()
+    const square =
+      '<svg xmlns="http://www.w3.org/2000/svg" width="60" height="60"><rect width="60" height="60"/></svg>'
+    clipboardData.items.add(new File([square], 'shot.svg', { type: 'image/svg+xml' }))
+    document.activeElement!.dispatchEvent(
+      new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }),
+    )
+  })
+  await keys('Escape')
+  await desk.page.waitForSelector('.textNodeMarkdown:focus', { hidden: true })
+  await begin.evaluate(end => end())
+  await expect.poll(() => fileOf('p')).toMatch(/^Rain and snow!\[\]\(\S+\.svg\)$/)
+  await press('Undo')
+  await expect.poll(() => fileOf('p')).toBe('Rain and snow')
+  await press('Redo')
+  await expect.poll(() => fileOf('p')).toContain('.svg')
+
+  const drag = async (x: number, y: number) => {
+    const image = await desk.page.waitForSelector(`${body('p')} img`)
+    const box = (await image!.boundingBox())!
+    await desk.page.mouse.move(box.x + 9, box.y + 9)
+    await desk.page.mouse.down()
+    await desk.page.mouse.move(box.x + 12, box.y + 12, { steps: 2 })
+    await desk.page.mouse.move(x, y, { steps: 4 })
+    await desk.page.mouse.up()
+  }
+  await edit('p')
+  const start = await desk.page.$eval(`${body('p')} p`, line => {
+    const { left, top } = line.getBoundingClientRect()
+    return [left + 1, top + 6] as const
+  })
+  await drag(...start)
+  await expect.poll(() => fileOf('p')).toMatch(/^!\[\]\(\S+\.svg\)Rain and snow$/)
+  expect(await nodes()).toHaveLength(2)
+})
+
 test('undo takes back a stretch of typing before it takes anything else', async () => {
   await desk.show([picture, text('g', 0, 0, 'a long script')])
   await expect.poll(() => fileOf('g')).toBe('a long script')
@@ -279,7 +321,7 @@ test('undo takes back a stretch of typing before it takes anything else', async 
   const begin = await holdWrites(desk.page)
   await press('Add node')
   await desk.page.locator('[role=menu] ::-p-text(Text)').click()
-  await desk.page.waitForSelector('.text-body:focus')
+  await desk.page.waitForSelector('.selected .text-body')
   await desk.page.keyboard.type('earlx')
   await desk.page.keyboard.press('Backspace')
   await desk.page.keyboard.type('y\rbird')
