@@ -7,6 +7,7 @@ import {
   repeatMove,
   rollFromOrientation,
   slerp,
+  withLeastTilt,
   type Quaternion as Plain,
 } from './rotations.ts'
 import { vector } from './vectors.ts'
@@ -26,6 +27,21 @@ test.each([
   expect(
     apart(slerp(quaternionOf(angles), quaternionOf(other), 0.3), theirs(angles).slerp(theirs(other), 0.3)),
   ).toBeCloseTo(0, 6)
+})
+
+test('someone who was turned past 90° is read as turned, not as upside down', () => {
+  const halfTurn = Math.PI
+  for (const [from, to] of [
+    [vector(-halfTurn, 0.5, -halfTurn), vector(0, halfTurn - 0.5, 0)],
+    [vector(halfTurn, -0.5, halfTurn), vector(0, 0.5 - halfTurn, 0)],
+    [vector(3, 0.5, -3), vector(3 - halfTurn, halfTurn - 0.5, halfTurn - 3)],
+  ] as const) {
+    const read = withLeastTilt(from)
+    for (const axis of ['x', 'y', 'z'] as const) expect(read[axis]).toBeCloseTo(to[axis], 9)
+    expect(apart(quaternionOf(read), theirs(from))).toBeCloseTo(0, 6)
+  }
+  for (const kept of [vector(halfTurn, 0.5, 0), vector(2 * halfTurn, 0, halfTurn), vector(0, 3, 3)])
+    expect(withLeastTilt(kept)).toBe(kept)
 })
 
 test('a camera looks and rolls as the renderer has it, and its roll is read back, also straight down', () => {

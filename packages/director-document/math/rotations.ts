@@ -10,6 +10,20 @@ export const wrapAngle = (angle: number) => Math.atan2(Math.sin(angle), Math.cos
 /** The same direction, from 0 up to 360. */
 export const wrapDegrees = (angle: number) => ((angle % 360) + 360) % 360
 
+/** An angle beyond half a revolution stands for a turn, not just for an orientation. */
+export const isTurn = (angle: number) => Math.abs(angle) > Math.PI + 1e-9
+
+/**
+ * Euler angles name each orientation twice. Of what was turned past 90°, the usual ones say that it is upside down in X
+ * and in Z; these say how far it was turned.
+ */
+export function withLeastTilt(angles: Vector): Vector {
+  const isUpsideDown = (angle: number) => Math.abs(angle) > Math.PI / 2 && !isTurn(angle)
+  if (!isUpsideDown(angles.x) || !isUpsideDown(angles.z) || isTurn(angles.y)) return angles
+  const back = (angle: number) => angle - (angle < 0 ? -Math.PI : Math.PI)
+  return vector(back(angles.x), -back(angles.y), back(angles.z))
+}
+
 /** Of Euler angles in the order XYZ. */
 export function quaternionOf({ x, y, z }: Vector): Quaternion {
   const [cx, cy, cz] = [Math.cos(x / 2), Math.cos(y / 2), Math.cos(z / 2)]
@@ -33,7 +47,7 @@ export function eulerOf({ x, y, z, w }: Quaternion): Vector {
           Math.atan2(2 * (w * z - x * y), 1 - 2 * (y * y + z * z)),
         ]
       : [Math.atan2(2 * (y * z + w * x), 1 - 2 * (x * x + z * z)), (Math.sign(sine) * Math.PI) / 2, 0]
-  return vector(...angles.map(angle => angle + 0)) // −0 would not survive a file
+  return withLeastTilt(vector(...angles.map(angle => angle + 0))) // −0 would not survive a file
 }
 
 /** First `b`, then `a`. */

@@ -73,6 +73,17 @@ test('a full turn goes all the way round, and is not expanded twice', () => {
   expect(applyTimelineOperations(scene, turned, [{ action: 'rename', name: 'P' }])).toEqual(turned)
 })
 
+test('who has been turned past 90° goes on turning upright', () => {
+  const upsideDown = vector(Math.PI, Math.PI / 6, Math.PI) // Y 150°, as earlier versions stored it
+  const { tracks } = apply(
+    { ...standing, time: 1, rotation: upsideDown },
+    { ...standing, time: 3, rotation: vector(0, 2 * Math.PI, 0) },
+  )
+  const onTheWay = tracks[0]!.frames.filter(({ time }) => time > 1 && time < 3)
+  expect(onTheWay.length).toBeGreaterThan(0)
+  for (const { rotation } of onTheWay) expect([rotation.x, rotation.z]).toEqual([0, 0])
+})
+
 test('one who sits down stays seated in later keyframes', () => {
   const walking = apply({ ...standing, time: 3, position: vector(3, 0, 0) })
   const { frames } = recordPosePreset(scene, walking, 'a', 'sit', 1).tracks[0]!

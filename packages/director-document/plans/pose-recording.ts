@@ -1,5 +1,5 @@
 import { failure } from '#contracts/errors'
-import { sameOrientation } from '#director-document/math/rotations'
+import { isTurn, sameOrientation } from '#director-document/math/rotations'
 import { AXES, isNear, type Vector } from '#director-document/math/vectors'
 import { mannequinJoints, type MannequinJoint } from '#director-document/schema/mannequin'
 import type { AnimationPlan, Keyframe } from '#director-document/schema/plan'
@@ -7,7 +7,6 @@ import { findObject, isMannequin, type DirectorScene } from '#director-document/
 import type { OperationOf } from './requests.ts'
 import { frameAt, sortByTime } from './segments.ts'
 import { baseTrackFrame, findTrack, posePresetHeightAt, sampleObjectState } from './track-sampling.ts'
-import { isTurn } from './turns.ts'
 
 export function assertWithinPlan({ duration }: AnimationPlan, time: number) {
   if (time > duration) throw failure('关键帧不能超过方案时长')

@@ -1,5 +1,5 @@
 import { failure } from '#contracts/errors'
-import { radians, wrapAngle } from '#director-document/math/rotations'
+import { isTurn, radians, withLeastTilt, wrapAngle } from '#director-document/math/rotations'
 import { along, AXES, byAxis, isNear, mix, mixVectors, vector } from '#director-document/math/vectors'
 import {
   countKeyframes,
@@ -17,9 +17,6 @@ import {
 import { findTrack } from './track-sampling.ts'
 
 const LARGEST_STEP = radians(170)
-
-/** An angle beyond half a revolution stands for a turn, not just for an orientation. */
-export const isTurn = (angle: number) => Math.abs(angle) > Math.PI + 1e-9
 
 /**
  * Playback takes the shorter way between two keyframes, so a turn gets keyframes on its way. What the base plan had
@@ -62,8 +59,9 @@ function expand(frames: Keyframe[], known: Keyframe[], object?: SceneObject) {
 }
 
 function stepsBetween(from: Keyframe, to: Keyframe, room: number, object?: SceneObject) {
+  const [begin, end] = [withLeastTilt(from.rotation), withLeastTilt(to.rotation)]
   const turn = byAxis(axis => {
-    const [a, b] = [from.rotation[axis], to.rotation[axis]]
+    const [a, b] = [begin[axis], end[axis]]
     return isTurn(a) || isTurn(b) ? b - a : wrapAngle(b - a)
   })
   const steps = Math.max(
@@ -78,7 +76,7 @@ function stepsBetween(from: Keyframe, to: Keyframe, room: number, object?: Scene
     const share = (index + 1) / steps
     const step: Keyframe = {
       time: mix(from.time, to.time, share),
-      rotation: along(from.rotation, turn, share),
+      rotation: along(begin, turn, share),
     }
     if (step.time <= from.time || step.time >= to.time) throw failure('转身关键帧时间过近，请增加动作时长')
     for (const field of ['position', 'scale'] as const)

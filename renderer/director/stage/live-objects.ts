@@ -1,5 +1,6 @@
 import { Mesh, type Material, type MeshStandardMaterial, type Object3D } from 'three'
 import { wholePose } from '#director-document/library/poses'
+import { withLeastTilt } from '#director-document/math/rotations'
 import { copyVector } from '#director-document/math/vectors'
 import { givenFields } from '#director-document/records'
 import { mannequinJoints, type Pose } from '#director-document/schema/mannequin'
@@ -59,13 +60,15 @@ export function applyObjectTransforms(
   stage.invalidate()
 }
 
-export const transformOf = ({ position, rotation, scale }: Object3D) => ({
-  position: copyVector(position),
-  rotation: copyVector(rotation),
-  scale: copyVector(scale),
+const anglesOf = ({ rotation }: Object3D) => withLeastTilt(copyVector(rotation))
+
+export const transformOf = (live: Object3D) => ({
+  position: copyVector(live.position),
+  rotation: anglesOf(live),
+  scale: copyVector(live.scale),
 })
 
 export const jointsOf = (mannequin: Object3D) =>
   Object.fromEntries(
-    mannequinJoints.map(joint => [joint, copyVector(mannequin.getObjectByName(joint)!.rotation)]),
+    mannequinJoints.map(joint => [joint, anglesOf(mannequin.getObjectByName(joint)!)]),
   ) as Pose
