@@ -53,7 +53,7 @@ const isPlainKey = (event: Event) => event instanceof KeyboardEvent && !hasComma
  */
 function panelOf(target: Element) {
   const around = target.closest<HTMLElement>(`${PANEL}, [role=dialog], [role=menu]`)
-  return around ?? (isThere(place.panel) ? place.panel : undefined)
+  return around ?? (isThere(place.panel) && place.panel!.matches(PANEL) ? place.panel : undefined)
 }
 
 /**

@@ -410,6 +410,8 @@ test('a key over the asset library or an open menu deletes no node; undo works f
   await press('Control', 'KeyA')
   await page.locator('.asset-library').click()
   await press('Backspace')
+  for (const name of ['搜索素材', '关闭搜索']) await control(page, name).click()
+  await press('Backspace') // the pressed button has gone with the field
   await control(page, '创建').click()
   await page.waitForSelector('[role=menu] :focus')
   await press('Delete')
@@ -424,6 +426,45 @@ test('a key over the asset library or an open menu deletes no node; undo works f
   await press('Control', 'KeyZ')
   await expect.poll(look).toHaveLength(4)
 })
+
+test('while scissors show on a wire, Delete is for the wire, and then for the node again', async () => {
+  await show('scissors.json', three)
+  await page.locator('[data-id=a] .node-title').click()
+  const [x, y] = await page.$eval('.vue-flow__edge path', path => {
+    const line = path as SVGPathElement
+    const middle = line.getPointAtLength(line.getTotalLength() / 2)
+    const at = new DOMPoint(middle.x, middle.y).matrixTransform(line.getScreenCTM()!)
+    return [at.x, at.y] as const
+  })
+  await page.mouse.click(x, y)
+  await page.waitForSelector('.cut-edge')
+  await press('Delete')
+  await expect.poll(async () => (await look()).at(-1)).toBe(1)
+  expect(await look()).toHaveLength(4)
+  await press('Delete')
+  await expect.poll(look).toHaveLength(3)
+})
+
+test.each(['no-preference', 'reduce'])(
+  'the chat gets what is typed while it opens, and the nodes nothing of it (%s)',
+  async value => {
+    await page.emulateMediaFeatures([{ name: 'prefers-reduced-motion', value }])
+    await show('chatting.json', three)
+    await page.locator('[data-id=b] .node-title').click()
+    await page.locator('.agent-button__round').click()
+    await page.keyboard.type('Mk')
+    await press('Backspace')
+    await page.keyboard.type('ake it')
+    const field = (await page.waitForSelector('#agentPanel .richInput:focus'))!
+    await page.keyboard.type(' longer')
+    await expect.poll(() => field.evaluate(({ textContent }) => textContent)).toMatch(/Make it longer$/)
+    expect(await look()).toHaveLength(4)
+    await control(page, '关闭对话').click()
+    await press('Delete')
+    await expect.poll(look).toHaveLength(3)
+    await page.emulateMediaFeatures([])
+  },
+)
 
 test('the keyboard goes from node to node, into one that is selected, and to the tools of the canvas after the last', async () => {
   await show('stops.json', { nodes: [text('a', 0, 0), text('far', 9000, 4000), text('c', 500, 0)] })

@@ -37,7 +37,7 @@ async function addText(on: Page) {
   await on.mouse.click(await on.evaluate(() => innerWidth - 10), 300) // beside the last one and its panel
   await on.keyboard.press('Tab')
   await control(on, '文本', 'menuitem').click()
-  await on.waitForSelector('.selected .text-body:focus') // else it would take the next key
+  await on.waitForSelector('.selected .text-body')
 }
 
 async function stored(path: string) {

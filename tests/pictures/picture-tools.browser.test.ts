@@ -84,6 +84,8 @@ test('a photograph is cropped, turned, mirrored and split as it is shown; one un
   await desk.choose('More', 'Crop image')
   await select('Crop ratio', '1:1')
   await desk.drag('.crop-frame', [0.5, 0.5], [0.5, -0.5])
+  await desk.drag('.crop-frame', [0.5, 0.5], [0.5, 1.5])
+  await undo() // of the frame alone
   await desk.page.locator('.node-toolbar .el-button').click()
   await count().toBe(5)
   expectAlike(await desk.pictureOf(), readPixels(plain, 'transpose=clock,crop=240:240:0:0'))

@@ -71,8 +71,10 @@ export function useNodeStops(graph: CanvasGraph, end: () => HTMLElement | null) 
     if (!stop) return
     for (let at = stop.parentElement; at && graph.vueFlowRef.value!.contains(at); at = at.parentElement)
       at.scrollTo(0, 0)
-    if (target === stop) stop.toggleAttribute('data-by-keyboard', true)
-    else if (!isChosen(graph, nodeOf(stop))) void go(stop.dataset.id!)
+    if (target === stop) {
+      stop.toggleAttribute('data-by-keyboard', true)
+      void bringIntoView(graph, [stop.dataset.id!], { gently: true, duration: 0 }) // from outside, to one out of sight
+    } else if (!isChosen(graph, nodeOf(stop))) void go(stop.dataset.id!)
   }
 
   useEventListener(graph.vueFlowRef, 'keydown', onKeydown, { capture: true })
