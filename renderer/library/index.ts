@@ -12,5 +12,6 @@ export {
   LIBRARY_PROMPT_LIMIT,
   type LibraryHandoff,
   readLibraryHandoff,
+  takeLibraryHandoff,
 } from './library-handoff.ts'
 export { libraryImageSources } from './library-media.ts'

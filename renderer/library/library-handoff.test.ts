@@ -1,5 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { clearLibraryHandoff, readLibraryHandoff, selectLibraryCase } from './library-handoff.ts'
+import {
+  clearLibraryHandoff,
+  readLibraryHandoff,
+  selectLibraryCase,
+  takeLibraryHandoff,
+} from './library-handoff.ts'
 
 beforeEach(() => {
   vi.useFakeTimers({ now: 1_000_000 })
@@ -28,6 +33,13 @@ test('a second thought of the same kind replaces the first, and another kind sta
   expect(readLibraryHandoff()).toEqual(video)
   clearLibraryHandoff(video.handoffId)
   expect(readLibraryHandoff()).toBeUndefined()
+})
+
+test('once the studio has taken one, the next choice is another, and the first is still known after a reload', () => {
+  const first = selectLibraryCase({ type: 'video', sources: ['1'] }, 'Foxes')
+  expect(takeLibraryHandoff()).toEqual(first)
+  expect(takeLibraryHandoff()).toMatchObject({ handoffId: first.handoffId, title: 'Foxes' })
+  expect(selectLibraryCase({ type: 'video', sources: ['2'] }).handoffId).not.toBe(first.handoffId)
 })
 
 test('an old selection is refused once, then forgotten', () => {

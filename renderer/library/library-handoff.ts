@@ -16,6 +16,10 @@ export type LibraryHandoff = {
   source: 'library'
   mode: LibrarySelection['type']
   selectedAt?: number
+  /** Of the work from which it is. */
+  title?: string
+  /** The studio is bringing it: the next choice is another one. */
+  taken?: boolean
 } & Partial<LibrarySelection>
 
 export const LIBRARY_PROMPT_LIMIT = 64_000
@@ -23,8 +27,11 @@ const KEY = 'quor-library-handoff'
 const LIFETIME_MS = 600_000
 const modes = ['prompt', 'reference', 'video']
 
-/** Selections of one kind within the ten minutes replace each other under the same id. */
-export function selectLibraryCase(selection: LibrarySelection): LibraryHandoff {
+/**
+ * Selections of one kind within the ten minutes replace each other under the same id, as long as the studio hasn't
+ * taken them.
+ */
+export function selectLibraryCase(selection: LibrarySelection, title?: string): LibraryHandoff {
   if (selection.type === 'prompt' && selection.text.length > LIBRARY_PROMPT_LIMIT) {
     throw failure('提示词太长，请复制后在画布中分段使用')
   }
@@ -33,7 +40,8 @@ export function selectLibraryCase(selection: LibrarySelection): LibraryHandoff {
     clearLibraryHandoff()
     throw failure('这次选择已过期，请返回工作台重新打开案例')
   }
-  const current = isCurrent(stored) && stored.mode === selection.type ? stored : newHandoff(selection.type)
+  const isOpen = isCurrent(stored) && stored.mode === selection.type && !stored.taken
+  const current = isOpen ? stored : newHandoff(selection.type)
   const { handoffId, createdAt, expiresAt, source, mode } = current
   const handoff = {
     handoffId,
@@ -41,15 +49,27 @@ export function selectLibraryCase(selection: LibrarySelection): LibraryHandoff {
     expiresAt,
     source,
     mode,
+    title,
     selectedAt: Date.now(),
     ...bounded(selection),
   }
+  store(handoff)
+  return handoff
+}
+
+/** The selection on its way, for the studio to bring it. It stays until it is cleared: the page may go before that. */
+export function takeLibraryHandoff() {
+  const handoff = readLibraryHandoff()
+  if (handoff) store({ ...handoff, taken: true })
+  return handoff
+}
+
+function store(handoff: LibraryHandoff) {
   try {
     sessionStorage.setItem(KEY, JSON.stringify(handoff))
   } catch {
     throw failure('当前标签页无法保存选择')
   }
-  return handoff
 }
 
 /** The selection on its way, if there is one. */

@@ -145,6 +145,28 @@ test('a prompt, a cover and videos each arrive on the canvas once', async () => 
   await hands.says('Video added')
   expect(await nodes()).toBe(first + 3)
   expect(await imported()).toContain('mp4')
+
+  // two more, the second while the first is still on its way
+  await go('')
+  await page.evaluate(() => {
+    const real = fetch
+    let release = () => {}
+    const second = new Promise<void>(resolve => (release = resolve))
+    let imports = 0
+    window.fetch = async (address, init) => {
+      if (!String(address).includes('import-video')) return real(address, init)
+      if (++imports === 2) release()
+      await second
+      return real(address, init)
+    }
+  })
+  for (const id of ['1900000000000001005', '1900000000000001002']) {
+    await hands.named('button', 'Inspiration').click()
+    await hands.named('tab', 'Video').click()
+    await openCard(id)
+    await hands.press('Import video to canvas')
+  }
+  await expect.poll(nodes).toBe(first + 5)
 })
 
 test('without the archive the showcase stays, and a film whose stream breaks goes on from its file', async () => {

@@ -1,11 +1,14 @@
-import { computed, onScopeDispose, reactive, shallowRef, watch } from 'vue'
+import { computed, onScopeDispose, reactive, shallowReactive, watch } from 'vue'
 import { libraryImportApi } from '#contracts/api/library'
+import { failure, messageOf } from '#contracts/errors'
+import { msg } from '#contracts/i18n/message'
 import { createScopedWorkspaceFileClient } from '#renderer/files'
 import { translateUi } from '#renderer/i18n'
 import {
   clearLibraryHandoff,
   LIBRARY_PROMPT_LIMIT,
   readLibraryHandoff,
+  takeLibraryHandoff,
   type LibraryHandoff,
 } from '#renderer/library'
 import type { PendingCanvasInsert } from '#renderer/page'
@@ -24,40 +27,50 @@ import { importLibraryReference, referenceCandidates } from './import-library-me
 
 type Services = { session: Session; notices: Notices; inserts: Inserts; navigation: Navigation }
 
+const UNREADABLE = { video: '视频读取失败', reference: '参考图无法读取，请重试', prompt: '' }
 const arrived: Record<string, string> = { text: '已带入提示词', image: '已带入参考图', video: '已带入视频' }
 
 /** Outlives the studio, which is built anew for each account. */
 let wasSignedIn = false
 
+type Run = { id: string; isVideo: boolean; scope: WorkspaceScope; ending: AbortController }
+
 /** Brings what the user chose in the inspiration library onto the canvas. The choice is kept until it is saved there. */
 export function useLibraryHandoff({ session, notices, inserts, navigation }: Services) {
-  const running = shallowRef<{ handoff: LibraryHandoff; scope: WorkspaceScope; ending: AbortController }>()
+  const running = shallowReactive(new Set<Run>())
+  /** What this page has brought, by the ids of the inserts. */
+  const brought = new Map<string, LibraryHandoff>()
 
   async function take() {
-    const handoff = readLibraryHandoff()
+    const handoff = takeLibraryHandoff()
     if (!handoff) return
-    running.value?.ending.abort()
-    const run = (running.value = { handoff, scope: getWorkspaceScope(), ending: new AbortController() })
+    const { handoffId: id, type, title } = handoff
+    if ([...running].some(run => run.id === id)) return
+    const run = { id, isVideo: type === 'video', scope: getWorkspaceScope(), ending: new AbortController() }
+    running.add(run)
     const { signal } = run.ending
     const stillHere = navigation.mark()
     notices.clear()
     try {
       const insert = await insertFor(handoff, run.scope, signal)
       signal.throwIfAborted()
+      brought.set(insert.id, handoff)
       inserts.add(insert, run.scope)
       if (stillHere()) navigation.show('look')
     } catch (error) {
-      const fallback = handoff.type === 'video' ? '视频读取失败' : '参考图无法读取，请重试'
-      if (!signal.aborted) notices.showError(error instanceof TypeError ? fallback : error)
+      const reason = error instanceof TypeError ? UNREADABLE[type!] : messageOf(error)
+      // another one may be on its way as well
+      if (!signal.aborted) notices.showError(title ? failure(msg`${title}：${translateUi(reason)}`) : error)
     } finally {
-      if (running.value === run) running.value = undefined
+      running.delete(run)
     }
   }
 
   function cancel() {
-    if (!running.value) return
-    running.value.ending.abort()
-    clearLibraryHandoff(running.value.handoff.handoffId)
+    for (const { id, ending } of running) {
+      ending.abort()
+      clearLibraryHandoff(id)
+    }
   }
 
   watch([() => session.ready, () => session.signedIn], ([, signedIn]) => {
@@ -65,10 +78,11 @@ export function useLibraryHandoff({ session, notices, inserts, navigation }: Ser
     else if (wasSignedIn) clearLibraryHandoff(readLibraryHandoff()?.handoffId)
     wasSignedIn = signedIn
   })
-  onScopeDispose(() => running.value?.ending.abort())
+  const stop = () => running.forEach(({ ending }) => ending.abort())
+  onScopeDispose(stop)
   onScopeDispose(
     onWorkspaceScopeReset(() => {
-      const sameAccount = running.value?.scope.owner === getWorkspaceScope().owner
+      const sameAccount = [...running].some(({ scope }) => scope.owner === getWorkspaceScope().owner)
       if (sameAccount) notices.showError('工作区已切换，请重新从案例选择参考图')
       cancel()
     }),
@@ -77,15 +91,16 @@ export function useLibraryHandoff({ session, notices, inserts, navigation }: Ser
   return reactive({
     take,
     cancel,
-    importsVideo: computed(() => running.value?.handoff.type === 'video'),
+    importsVideo: computed(() => [...running].some(({ isVideo }) => isVideo)),
     /** The canvas has placed an insert, and saved. */
     acknowledge(id: string, kind: string, scope: WorkspaceScope) {
       inserts.acknowledge(id, scope)
-      const handoffId = readLibraryHandoff()?.handoffId
-      if (id !== `${handoffId}-${kind}`) return
+      const handoff = brought.get(id)
+      if (!handoff) return
+      brought.delete(id)
       const inSight = scope.owner === session.owner && scope.project === session.project
       try {
-        clearLibraryHandoff(handoffId)
+        clearLibraryHandoff(handoff.handoffId)
         if (inSight) notices.showDone(translateUi(arrived[kind]!))
       } catch {
         if (inSight) notices.showError('选择已带入，但交接记录未清理')
