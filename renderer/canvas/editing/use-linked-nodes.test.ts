@@ -5,6 +5,9 @@ import { useLinkedNodes } from './use-linked-nodes.ts'
 test('new nodes stand beside the one that they are joined to, in its group', async () => {
   vi.stubGlobal('addEventListener', () => {}) // nobody types or pastes here
   vi.stubGlobal('document', { addEventListener: () => {} })
+  vi.stubGlobal('CSS', { escape: String })
+  vi.stubGlobal('HTMLElement', class {})
+  vi.stubGlobal('requestAnimationFrame', () => {})
   const group = { id: 'g', type: 'canvasGroup', position: { x: 5, y: 5 } }
   using canvas = openTestGraph([group, { ...textNode('a', 10), parentNode: 'g' }], useLinkedNodes, {
     batchCanvasHistory: async work => work(),

@@ -1,4 +1,5 @@
 import { PhClipboard, PhUploadSimple } from '@phosphor-icons/vue'
+import { until } from '@vueuse/core'
 import { ElMessage } from 'element-plus'
 import { computed, onScopeDispose, ref } from 'vue'
 import { failure } from '#contracts/errors'
@@ -133,6 +134,8 @@ export function useMediaNode(
       if (busy.value && ids.includes(node.id)) throw failure(rules.deleteLater, 409)
     }),
   )
+  // a copy without the file that is coming would stay empty
+  nodeEvent.on('copy', async isRescue => void (isRescue || (await until(busy).toBe(false))))
   nodeEvent.on('save', () => {
     if (busy.value) throw failure(rules.stay, 409, { isUnfinished: true })
   })
