@@ -38,12 +38,8 @@ const words = {
 
 /** "Est. duration (s)" and "时长/秒" say the same as "duration". */
 const BESIDE_NAME =
-  /^(est(imated\b|\.)|预计|预估)|\s*(in seconds|[(（/]\s*(m+:ss|s|secs?\.?|seconds|秒)\s*[)）]?)$/gi
-const keyOf = (text: string) =>
-  text
-    .replace(BESIDE_NAME, '')
-    .replace(/[^\p{L}\p{N}]/gu, '')
-    .toLowerCase()
+  /^(est(imated\b|\.)|预计|预估)|\s*(in seconds|[(（/]\s*(m+:ss|s|secs?\.?|seconds|秒)\s*[)）]?)$|[^\p{L}\p{N}]/giu
+const keyOf = (text: string) => text.toLowerCase().replace(BESIDE_NAME, '')
 const headings = new Map(
   Object.entries(words).flatMap(([heading, names]) =>
     [heading, ...names.split(',')].map(name => [keyOf(name), heading as Heading]),

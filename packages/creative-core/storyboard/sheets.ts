@@ -6,26 +6,21 @@ import { filled, MOST_TITLES, sortRows, type Cells } from './sorted-rows.ts'
 import { storyboardError } from './storyboard-errors.ts'
 import { parseCsvRows, type Comma } from './table-rows.ts'
 
-/** The rows of a spreadsheet's cells, or of a file with commas. Prose has commas, too. */
-export function readSheet(text: string): string[][] | undefined {
+/** The rows of a spreadsheet's cells, or of a file with commas. Prose has commas, too, but no file of CSV is prose. */
+export function readSheet(text: string, isCsv: boolean): string[][] | undefined {
   const isVerbatim = /^\s*"/.test(text) // as exports begin; the app's editor escapes the signs of other cells
   const beginning = text.trimStart().split('\n', MOST_TITLES).join('\n')
-  if (!/[\t;,]/.test(beginning) || (!isVerbatim && /^ {0,3}(```|~~~)/m.test(text))) return
-  const cells = isVerbatim ? text : documentText(text)
-  for (const comma of ['\t', ';', ','] as const) {
-    if (!beginning.includes(comma)) continue
+  const mayBeSheet = /[\t;,]/.test(beginning) && (isVerbatim || !/^ {0,3}(```|~~~)/m.test(text))
+  const cells = isVerbatim || !mayBeSheet ? text : documentText(text)
+  for (const comma of mayBeSheet ? (['\t', ';', ','] as const) : [])
     try {
-      const rows = parseCsvRows(cells, comma)
-      if (isSheet(rows, comma)) return rows
+      const rows = beginning.includes(comma) && parseCsvRows(cells, comma)
+      if (rows && isSheet(rows, comma)) return rows
     } catch (error) {
       if ((error as StatusError).code !== 'storyboard:import') throw error
     }
-  }
-}
-
-/** A file of CSV may have no commas at all, but it has a heading. */
-export function readCsv(text: string) {
-  const rows = readSheet(text) ?? parseCsvRows(text)
+  if (!isCsv) return
+  const rows = parseCsvRows(text) // it may have a single column
   if (!namesOf(rows).length) throw storyboardError('import')
   return rows
 }

@@ -1,6 +1,6 @@
 // i18n-ignore-file: these are words that files have
 import { SCENE_NAME } from './scene-headings.ts'
-import { findTime, type rangeReader } from './shot-times.ts'
+import { cutTime, withoutMarks, type RangeReader } from './shot-times.ts'
 
 const NUMERAL = '[一二三四五六七八九十百]{1,5}'
 const KINDS = '镜头|分镜|镜号|镜'
@@ -18,7 +18,6 @@ const SHOT = new RegExp(`^(?:[\\s【[(（\\ufe0f]|\\p{Extended_Pictographic})*(?
 const COUNT = /^(#?\s*\d{1,4}[.、)）]?|[①-⑳])$/
 /** Also "A-1" and "SC04_SH01". */
 const CREW_CODE = new RegExp(`^#?\\s*(?:[a-z]{1,4}[.-]?)?${CODE}(?:_[a-z]{1,4}\\d{1,4})?[.、)）]?$`, 'i')
-const AFTER = /^\s*[\])】]?\s*[:：,，、.|｜–—-]*\s*/
 
 /** The bullet or number of a list that markdown doesn't know, or that stands in a line by itself. */
 const SIGN =
@@ -32,11 +31,7 @@ export type ShotBeginning = { sign: string; isNamed: boolean; scene: string; tim
 export const onlyCounts = (text: string) => COUNT.test(text) || SHOT.exec(text)?.[0].length === text.length
 export const isShotNumber = (text: string) => onlyCounts(text) || CREW_CODE.test(text)
 
-export function readShotBeginning(
-  line: string,
-  listSign: string,
-  filmRange: ReturnType<typeof rangeReader>,
-): ShotBeginning {
+export function readShotBeginning(line: string, listSign: string, filmRange: RangeReader): ShotBeginning {
   const [sign] = (!listSign && SIGN.exec(line)) || [listSign]
   const text = line
     .slice(listSign ? 0 : sign.length)
@@ -45,16 +40,5 @@ export function readShotBeginning(
   const [name = ''] = SHOT.exec(text) ?? []
   const [, scene = ''] = SCENE_NAME.exec(text) ?? []
   const told = name || scene ? withoutMarks(text.slice((name || scene).length)) : text
-  const time = findTime(told, told !== text, filmRange)
-  return { sign: sign.trim(), isNamed: name !== '', scene, ...cutTime(told, time) }
+  return { sign: sign.trim(), isNamed: name !== '', scene, ...cutTime(told, told !== text, filmRange) }
 }
-
-/** The time that stands in a line, and the words around it. */
-export function cutTime(text: string, { start, end } = { start: 0, end: 0 }) {
-  const [before, after] = [text.slice(0, start), text.slice(end)]
-  const joint = /^\s*([:：,，。]|$)/.test(after) ? '' : ' '
-  const words = before.trim() ? before + joint + after.trim() : withoutMarks(after)
-  return { time: text.slice(start, end).replace(/^\D+(?=\d)|[)\]】\s]+$/g, ''), words: end ? words : text }
-}
-
-const withoutMarks = (text: string) => text.slice(AFTER.exec(text)![0].length)

@@ -30,11 +30,8 @@ export function openColumns() {
     /** Those of an export. The same one may stand in several tables. */
     add(exported: readonly StoryboardColumn[]) {
       for (const column of exported) columns.set(column.id, column)
-      if (
-        columns.size > storyboardColumnLimit ||
-        new Set(exported.map(({ id }) => id)).size < exported.length
-      )
-        throw storyboardError('import')
+      const ids = new Set(exported.map(({ id }) => id))
+      if (columns.size > storyboardColumnLimit || ids.size < exported.length) throw storyboardError('import')
     },
     /** One name means one column, in each text that a board reads. Where there can be no more, it describes the shot. */
     placeOf(label: string) {
@@ -52,27 +49,19 @@ export function openColumns() {
 }
 
 /** Where several texts have one place, they are joined. */
-export function shotsOfRows(
-  rows: readonly ShotRow[],
-  columns: readonly StoryboardColumn[],
-  durationSeconds: number,
-): StoryboardShot[] {
+export function shotsOfRows(rows: readonly ShotRow[], columns: readonly StoryboardColumn[], usual: number) {
   const lengths = shotLengths(rows.map(({ time }) => time))
-  const numbers = new Set(columns.flatMap(({ id, type }) => (type === 'number' ? id : [])))
   return rows.map(({ texts, references }, index) => {
-    const places = new Map<string, string>()
-    for (const [place, text] of texts) {
-      const before = places.get(place)
-      const joint = place === 'dialogue' ? '\n' : ' · '
-      if (text) places.set(place, before ? before + joint + text : text)
-    }
-    const isField = ([place]: [string, string]) => storyboardTextFields.some(field => field === place)
-    const custom = [...places].filter(entry => !isField(entry))
+    const at = (place: string) =>
+      texts
+        .flatMap(([other, text]) => (other === place ? text || [] : []))
+        .join(place === 'dialogue' ? '\n' : ' · ')
+    const custom = columns.flatMap(({ id, type }) =>
+      at(id) ? [[id, type === 'number' ? Number(at(id)) : at(id)]] : [],
+    )
     return normalizeStoryboardShot({
-      durationSeconds: lengths[index] ?? durationSeconds,
-      ...Object.fromEntries([...places].filter(isField)),
-      references,
-      custom: Object.fromEntries(custom.map(([id, text]) => [id, numbers.has(id) ? Number(text) : text])),
+      ...Object.fromEntries(storyboardTextFields.map(field => [field, at(field)])),
+      ...{ durationSeconds: lengths[index] ?? usual, references, custom: Object.fromEntries(custom) },
     })
   })
 }

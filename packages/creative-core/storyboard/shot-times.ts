@@ -9,14 +9,12 @@ const TIME = `(?:\\d*(?::\\d+){1,3}(?:[.,]\\d+)?|${NUMBER}${MINUTES}(?:\\s*${NUM
 const TO = '\\s*(?:[-‐‑‒–—―−~〜]+>?|=+>|[→➔➜⟶⇒]|[至到]|to|till|until)\\s*第?'
 const TIMES = new RegExp(TIME, 'gi')
 const BESIDE_TIMES = /[约第共至到从自]|左右|时长|\b(duration|about|approx|ca|from|to|till|until|total)\b/gi
-const FIRST_TIME = new RegExp(TIME, 'i')
 const ONLY_TIME = new RegExp(`^\\s*${TIME}\\s*$`, 'i')
 const SPAN = `(?:from\\s|[从自])?\\s*第?(${TIME})(${TO})(${TIME})`
 const RANGE = new RegExp(`^[\\s([【]*${SPAN}\\s*[)\\]】]?`, 'i')
 const CLOCK = /^\d+:\d\d$/
-const ABOUT = '(?:约|大约|about\\s|approx\\.?\\s?|ca\\.?\\s)?'
 /** With a unit that means nothing else: "5 m" may be metres. */
-const LENGTH = `${ABOUT}(?=\\d)(?:${NUMBER}\\s*(?:mins?|minutes?|分钟?)(?![a-z])\\s*)?(?:${NUMBER}\\s*(?:(?:s|secs?|seconds?)(?![a-z])|秒钟?|["″]))?`
+const LENGTH = `(?:约|大约|about\\s|approx\\.?\\s?|ca\\.?\\s)?(?=\\d)(?:${NUMBER}\\s*(?:mins?|minutes?|分钟?)(?![a-z])\\s*)?(?:${NUMBER}\\s*(?:(?:s|secs?|seconds?)(?![a-z])|秒钟?|["″]))?`
 /** "(5-6)" may tell how old they are. */
 const BRACKETED = `\\s*[([【](?=[^)\\]】]{0,30}[:ms秒分"″])\\s*(?:${SPAN}|${LENGTH})\\s*[)\\]】]`
 const BEFORE_MARK = new RegExp(`^\\s*${LENGTH}(?=\\s*(?:$|[:|\\])】–—-]))`, 'i')
@@ -73,7 +71,7 @@ const length = (from: number, end: number) => (end > from ? Number((end - from).
  */
 export function shotLengths(times: readonly string[]) {
   const texts = times.map(narrow)
-  const starts = texts.map(text => (/^\s*\d+(:\d+)+\s*$/.test(text) ? secondsOf(text) : NaN))
+  const starts = texts.map(text => (/^\W*\d+(:\d+)+\W*$/.test(text) ? secondsOf(text) : NaN))
   // no shot lasts 0:00
   if (starts[0] === 0 && starts.every((start, index) => start === 0 || start > starts[index - 1]!))
     return starts.map((start, index) => length(start, starts[index + 1] ?? 0))
@@ -85,32 +83,32 @@ export function shotLengths(times: readonly string[]) {
     known.some(({ from }, index) => from < (known[index - 1]?.end ?? 0))
   return texts.map((text, index) => {
     const range = ranges[index]
-    if (!range) return length(0, secondsOf(FIRST_TIME.exec(text)?.[0] ?? '0'))
+    if (!range) return length(0, secondsOf(text.match(TIMES)?.[0] ?? '0'))
     return areEstimates ? Math.ceil((range.from + range.end) / 2) : length(range.from, range.end)
   })
 }
 
+/** "0:05 A fox" tells when that begins if such times grow from 0:00 on. "7:30 The bus" doesn't. */
+const START = /^[([【]?(\d{1,2}(?::\d\d){1,2})(?:[)\]】]|(?=\s|[:,|–—-]|$))/
+
+export type RangeReader = ReturnType<typeof rangeReader>
 /**
- * Reads texts in their order, each of which may begin with a range that tells how long its shot is: "0:04–0:09 A fox"
- * and "0-3s: Snow" do, "5-6 men" and "9:00 - 17:00 Office" don't. A film's times begin in its first minute or where the
- * last ones ended. What else a clock shows is a time of the day, unless very little of that would pass.
+ * Reads texts in their order, each of which may begin with a range that tells how long its shot is, and gives how many
+ * signs that has. "0:04–0:09 A fox" and "0-3s: Snow" do, "5-6 men" and "9:00 - 17:00 Office" don't.
  */
-export function rangeReader() {
+export function rangeReader(lines: readonly string[] = []) {
+  const starts = findCounts(lines, START, count => !count)
   let last = 0
   return (text: string) => {
     const range = rangeAt(narrow(text))
-    if (!range) return
+    if (!range) return starts.get(text)?.length
     const { all, first, to, second, from, end } = range
     const [after] = /^\s*[:：,，、|–—-]*\s*/.exec(text.slice(all.length))!
-    const seconds = length(from, end) ?? Infinity
-    const isShort = seconds < 30 && (from <= LATEST || from % 5 > 0 || end % 5 > 0)
-    const isApart = /[)\]】]$/.test(all) || after.trim() !== ''
-    const isOfFilm =
-      from === last ||
-      (CLOCK.test(first) && CLOCK.test(second)
-        ? from < 60 || isShort
-        : /[:s秒]|min|分钟/i.test(second) && (isApart || !/[a-z至到]/i.test(to))) // "2 to 3 seconds later"
-    if (!isOfFilm || seconds > LONGEST_SHOT_SECONDS) return
+    // "2 to 3 seconds later"
+    const isApart = /[)\]】]$/.test(all) || after.trim() || second.includes(':') || !/[a-z至到]/i.test(to)
+    const isHour = CLOCK.test(first) && from > LATEST
+    const isOfFilm = from === last || (/[:s秒]|min|分钟/i.test(second) && isApart && !isHour)
+    if (!isOfFilm || end <= from || end - from > LONGEST_SHOT_SECONDS) return
     last = end
     return all.length + after.length
   }
@@ -125,27 +123,33 @@ export const isShotTime = (text: string) =>
   /\d/.test(narrow(text)) && !saysMoreThanTime(text) && (shotLengths([text])[0] ?? 0) <= LONGEST_SHOT_SECONDS
 
 /**
- * Where the first line of a shot tells its time: before its words, in brackets behind a title, between marks, or at the
- * end. What is in the midst of a sentence is none.
+ * Takes its time out of the first line of a shot: it stands before the words, in brackets behind a title, between marks, or
+ * at the end. What is in the midst of a sentence is none.
  */
-export function findTime(line: string, isNamed: boolean, filmRange: ReturnType<typeof rangeReader>) {
+export function cutTime(line: string, isNamed: boolean, filmRange: RangeReader) {
   const text = narrow(line)
-  const size = filmRange(text) ?? (isNamed && BEFORE_MARK.exec(text)?.[0].length)
-  const found = size ? { index: 0, 0: text.slice(0, size) } : /\d/.test(text) && BETWEEN_MARKS.exec(text)
-  return found && isShotTime(found[0])
-    ? { start: found.index, end: found.index + found[0].length }
-    : undefined
+  const size = filmRange(line) ?? ((isNamed && BEFORE_MARK.exec(text)?.[0].length) || 0)
+  const found = !size && /\d/.test(text) && BETWEEN_MARKS.exec(text)
+  const { 0: time, index } = found || { 0: text.slice(0, size), index: 0 }
+  if (!isShotTime(time)) return { time: '', words: line }
+  const [before, after] = [line.slice(0, index), line.slice(index + time.length)]
+  const joint = /^\s*([:：,，。]|$)/.test(after) ? '' : ' '
+  const words = before.trim() ? before + joint + after.trim() : withoutMarks(after)
+  return { time: time.replace(/^[\s,;]+/, ''), words }
 }
 
-/** How many signs of each line belong to numbers that grow from line to line, such as "0:00" and "0:05", or "4.1" and "4.2". */
-export function countingSizes(lines: readonly string[], form: RegExp, isFirst: (count: number) => boolean) {
-  const found = lines.map(line => form.exec(narrow(line)))
-  const counts = found.flatMap(
-    match => match?.[1]!.split(/[.:]/).reduce((sum, part) => 1000 * sum + Number(part), 0) ?? [],
-  )
-  const areCounted =
-    counts.length > 1 && counts.every((count, index) => (index ? count > counts[index - 1]! : isFirst(count)))
-  return found.map(match => (areCounted && match ? match[0].length : 0))
+/** What stands behind a name or a time. */
+export const withoutMarks = (text: string) => text.replace(/^\s*[\])】]?\s*[:：,，、.|｜–—-]*\s*/, '')
+
+/** What lines begin with if it grows from line to line, such as "0:00" and "0:05", or "4.1" and "4.2". */
+export function findCounts(lines: readonly string[], form: RegExp, isFirst: (count: number) => boolean) {
+  const found = lines.flatMap(line => {
+    const [all, count] = form.exec(narrow(line)) ?? []
+    return all ? { line, all, parts: count!.split(/[.:]/).map(Number) } : []
+  })
+  const counts = found.map(({ parts }) => parts.reduce((sum, part) => 1000 * sum + part))
+  const grow = counts.every((count, index) => (index ? count > counts[index - 1]! : isFirst(count)))
+  return new Map(grow && found.length > 1 ? found.map(({ line, all }) => [line, all]) : [])
 }
 
 /** Whether cells of a table, each below the other, hold nothing but times of the film, or at least begin with them. */

@@ -41,26 +41,23 @@ test.each([
   expect(sortRows(wanted.map(({ cells }) => cells))).toEqual(wanted)
 })
 
-const names = (rows: string[][], hasHeading = false) =>
-  sortRows(rows, hasHeading).flatMap(({ kind, cells }) => (kind === 'names' ? [cells] : []))
-
 test('names may stand in two rows, and be repeated on each page', () => {
   const [upper, lower] = [
     ['镜号', '画面', '', '时长'],
     ['', '景别', '内容', ''],
   ]
   const rows = [upper!, lower!, ['1', '远景', '浪', '3'], upper!, lower!, ['2', '特写', '狐', '4']]
-  expect(names(rows)).toEqual([['镜号', '景别', '内容', '时长']])
+  const sorted = sortRows(rows)
+  expect(sorted.map(({ kind }) => kind)).toEqual(['names', 'shot', 'shot'])
+  expect(sorted[0]!.cells).toEqual(['镜号', '景别', '内容', '时长'])
 })
 
-test('a heading that the document marks names the columns in any words, unless it is a shot or a title', () => {
-  const shot = ['Sea', 'It swims']
-  const firsts = [
-    ['Where', 'What'],
-    ['The Fox', ''],
-    ['1', 'It sleeps'],
-    ['It sleeps', '3 s'],
-  ]
-  expect(firsts.map(first => names([first, shot], true).length)).toEqual([1, 0, 0, 0])
-  expect(names([['Where', 'What'], shot])).toEqual([])
+test('a heading that the document marks may name its columns in other words, unless it is a shot', () => {
+  const kinds = (first: string[], hasHeading = true) =>
+    sortRows([first, ['Sea', 'It swims', '']], hasHeading).map(({ kind }) => kind)
+  expect(kinds(['Where', 'Cast', 'Visual'])).toEqual(['names', 'shot'])
+  expect(kinds(['Where', 'Cast', 'Visual'], false)).toEqual(['shot', 'shot'])
+  expect(kinds(['Where', 'Cast'])).toEqual(['note', 'shot'])
+  expect(kinds(['The Fox', ''])).toEqual(['heading', 'shot'])
+  expect([kinds(['1', 'It sleeps']), kinds(['It sleeps', '3 s'])]).toEqual(Array(2).fill(['shot', 'shot']))
 })

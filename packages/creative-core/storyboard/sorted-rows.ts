@@ -19,25 +19,23 @@ export function sortRows(rows: readonly Cells[], hasHeading = false): SortedRow[
   const written = rows.filter(cells => filled(cells).length)
   const [start, end] = findNames(written, hasHeading)
   const names = joined(written.slice(start, end))
-  const repeated = [names, ...written.slice(start, end)] // on each page
-  const below = written.slice(end).filter(cells => !repeated.some(row => isSame(row, cells)))
-  const [name = ''] = names
+  const repeated = new Set([names, ...written.slice(start, end)].map(String)) // on each page
+  const below = written.slice(end).filter(cells => !repeated.has(String(cells)))
   const codes = below.filter(cells => !isAlone(cells)).map(([first = '']) => isShotNumber(first.trim()))
-  const mayBeNumbered = !headingOf(name) || headingOf(name) === 'number'
-  const isNumbered = mayBeNumbered && 2 * codes.filter(Boolean).length >= codes.length
+  const areNumbered = 2 * codes.filter(Boolean).length > codes.length
+  const isNumbered = areNumbered && ['number', undefined].includes(headingOf(names[0] ?? ''))
 
   function kindOf(cells: Cells): SortedRow['kind'] {
-    const [first = ''] = filled(cells)
+    const [first = '', ...others] = filled(cells)
     const heading = headingOf(first.split(/[:：]/, 1)[0]!)
     if (heading === 'sum') return 'sum'
-    if (!isAlone(cells))
-      return filled(cells).length > 2 && filled(cells).every(isColumnName) ? 'names' : 'shot'
+    if (others.length) return others.length > 1 && filled(cells).every(isColumnName) ? 'names' : 'shot'
     if (heading === 'notes') return 'note'
     const isInPlaceOfNumber = isNumbered && first === cells[0] && !isShotNumber(first)
     return isSceneHeading(first) || isInPlaceOfNumber ? 'heading' : 'shot'
   }
   const isTitle = (cells: Cells) =>
-    isAlone(cells) && (isSceneHeading(filled(cells)[0]!) || !/[:：]/.test(cells.join('')))
+    isAlone(cells) && (isSceneHeading(filled(cells)[0]!) || !/[:：]/.test(String(cells)))
   return [
     ...written.slice(0, start).map(cells => ({ kind: isTitle(cells) ? 'heading' : 'note', cells }) as const),
     ...(names.length ? [{ kind: 'names', cells: names } as const] : []),
@@ -45,12 +43,11 @@ export function sortRows(rows: readonly Cells[], hasHeading = false): SortedRow[
   ]
 }
 
-const isSame = (one: Cells, other: Cells) => one.join('\n') === other.join('\n')
-
 /** From where to where the columns are named: in the row that has most of the usual names, or in two of them. */
 function findNames(rows: readonly Cells[], hasHeading: boolean) {
-  const firstShot = rows.findIndex(([first = '']) => isShotNumber(first))
-  const top = rows.slice(0, firstShot < 0 ? MOST_TITLES : Math.min(firstShot, MOST_TITLES))
+  const above = rows.slice(0, MOST_TITLES)
+  const end = above.findIndex(([first = '']) => isShotNumber(first))
+  const top = end < 0 ? above : above.slice(0, end)
   const counts = top.map((cells, index) => {
     const [known, width] = [cells.filter(isColumnName).length, filled(cells).length]
     // titles and credits rarely fill as many columns
@@ -58,10 +55,9 @@ function findNames(rows: readonly Cells[], hasHeading: boolean) {
     return namesColumns(cells) && (isBelowTitles || known === width) ? known : 0
   })
   const at = counts.indexOf(Math.max(1, ...counts))
-  if (at < 0) {
-    const isHeading = hasHeading && top.length > 0 && !top[0]!.some(cell => areTimes([cell]))
-    return isHeading ? [isAlone(top[0]!) ? 1 : 0, 1] : [0, 0]
-  }
+  const [first] = top
+  const isMarked = hasHeading && first && !first.some(cell => areTimes([cell]))
+  if (at < 0) return isMarked ? [first.some(isColumnName) ? 0 : 1, 1] : [0, 0]
   const start = at && areHalves(top.slice(at - 1)) ? at - 1 : at
   return [start, areHalves(top.slice(start)) ? start + 2 : start + 1]
 }

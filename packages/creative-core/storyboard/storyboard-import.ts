@@ -1,13 +1,13 @@
 import { documentText } from '#creative-core/document-text'
 import { readDocument, tableOf, type DocumentBlock } from '#creative-core/markdown/document-blocks'
-import { withoutGreetings } from './chat-answers.ts'
-import { readCsv, readSheet } from './sheets.ts'
+import { readSheet } from './sheets.ts'
 import { isScreenplay, outlineOf, shotBeginnings } from './shot-outline.ts'
 import { openColumns, shotsOfRows } from './shot-rows.ts'
 import { storyboardShotLimit } from './storyboard-document.ts'
 import { storyboardError } from './storyboard-errors.ts'
 import { validateStoryboardShots } from './storyboard-shots.ts'
 import type { StoryboardTable } from './storyboard-table.ts'
+import { withoutGreetings } from './surroundings.ts'
 import { shotsInTables } from './table-shots.ts'
 import { shotsInLines } from './text-shots.ts'
 
@@ -22,13 +22,9 @@ export type StoryboardImport = StoryboardTable & { screenplay: string }
  * Makes shots of a table, a list, named shots, lines or paragraphs, and knows a screenplay. No words get lost: what no
  * rule knows stays with its shot.
  */
-export function importStoryboardText(
-  given: string,
-  durationSeconds: number,
-  format: ImportFormat = 'auto',
-): StoryboardImport {
+export function importStoryboardText(given: string, usualSeconds: number, format: ImportFormat = 'auto') {
   const text = given.replace(/^\ufeff/, '').replace(/\r\n?/g, '\n')
-  const screenplay = () => ({ screenplay: documentText(text), shots: [], columns: [] })
+  const screenplay = (): StoryboardImport => ({ screenplay: documentText(text), shots: [], columns: [] })
   if (format === 'screenplay') return screenplay()
 
   const columns = openColumns()
@@ -44,13 +40,13 @@ export function importStoryboardText(
   if (rows.length > storyboardShotLimit) throw storyboardError('shotLimit')
   // a board without shots would be no success
   if (!rows.length && format === 'auto' && text.trim()) return screenplay()
-  const shots = shotsOfRows(rows, columns.all(), durationSeconds)
+  const shots = shotsOfRows(rows, columns.all(), usualSeconds)
   validateStoryboardShots(shots, columns.all())
   return { screenplay: '', shots, columns: columns.all() }
 }
 
 function blocksOf(text: string, format: ImportFormat) {
-  const rows = format === 'csv' ? readCsv(text) : format === 'auto' && readSheet(text)
+  const rows = format !== 'shots' && readSheet(text, format === 'csv')
   return rows ? [tableOf(rows)] : readDocument(text)
 }
 

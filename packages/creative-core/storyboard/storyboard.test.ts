@@ -469,6 +469,11 @@ describe('import', () => {
       [{ description: '雪', durationSeconds: 3 }, { description: '狐' }],
     ],
     [
+      'Shot 1\n\nWide on the pier.\n\nAll at night.',
+      'auto',
+      [{ description: 'Wide on the pier.', custom: { 'column:Notes': 'All at night.' } }],
+    ],
+    [
       'Night.\n\n0-3s: A fox\n3-5s: Snow\n\nHappy to see Anna, he waves.\n\nI can also shoot on Friday.',
       'auto',
       [
