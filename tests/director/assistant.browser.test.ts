@@ -49,7 +49,7 @@ test('the assistant saves what it has looked at as one step, and nothing else', 
   async function send(lines: string[]) {
     await call('setDirectorPrompt', { text: lines.join('\n') })
     await app.idle()
-    await app.page.locator('.chatFooter .el-button:enabled').click()
+    await app.page.locator('.chatFooter .send-button:enabled:not([aria-disabled])').click()
   }
   await app.beginStage('assistant')
   await app.openEditor()
@@ -68,7 +68,7 @@ test('the assistant saves what it has looked at as one step, and nothing else', 
   await app.page.waitForSelector('.run.is-failed ::-p-text(积分不足)')
 
   await call('setDirectorPrompt', { text: `${unseen[0]}\n!slow 60\n!say Late.` })
-  await app.page.locator('.chatFooter .el-button:enabled').click()
+  await app.page.locator('.chatFooter .send-button:enabled:not([aria-disabled])').click()
   await app.page.waitForSelector('.run.is-running .steps > *')
   await expect(call('addDirectorMannequin')).rejects.toThrow('导演台正在生成或导出')
   expect(await call('stopDirectorTask')).toMatchObject({ stopped: true })

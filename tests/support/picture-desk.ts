@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import type { ComponentInternalInstance, VNode } from 'vue'
-import { control } from '#tests/support/control'
+import { control, pressControl } from '#tests/support/control'
 import { controlCloud } from '#tools/local-cloud/testing'
 import { openTestDesk, type StartOptions, type TestApp } from './app.ts'
 import { requestAsPage } from './page-requests.ts'
@@ -171,7 +171,7 @@ export async function openPictureDesk(options: StartOptions = {}) {
         ),
       ),
     control: (action: string, values = {}) => controlCloud(desk.cloud, action, values),
-    press: (name: string) => named('button', name).click(),
+    press: (name: string) => pressControl(app.page, name),
     /** Opens a menu by its button, and follows its entries. */
     async choose(button: string, ...entries: string[]) {
       await named('button', button).click()

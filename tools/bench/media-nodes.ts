@@ -45,7 +45,7 @@ export function compareClipJoin() {
       }
     })
     await page.click('[data-id=edit] .node-head')
-    await page.locator('.clip-panel .el-button--primary').click()
+    await page.locator('.clip-panel .send-button').click()
     let start = performance.now()
     await page.waitForSelector('[data-id=edit] .tabs', { timeout: 300_000 })
     const ours = performance.now() - start
