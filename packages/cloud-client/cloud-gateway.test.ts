@@ -130,6 +130,40 @@ test('a switch waits for the page to save, and leaves the old account when that 
   expect(disk).toContain('ann')
 })
 
+test('a session that ends while the page can’t save leaves it its account, and signing in again goes on there', async () => {
+  let canSave = true
+  const changes: boolean[] = []
+  const onSessionChange = vi.fn()
+  const cloud = await signedIn({
+    onSessionChange,
+    async changeSession(apply, lapsed) {
+      changes.push(lapsed)
+      if (!canSave) throw new Error('not saved')
+      apply()
+    },
+  })
+  canSave = false
+  answers['/api/thing'] = { status: 401, body: { error: '过期' } }
+  await expect(cloud.json('/api/thing')).rejects.toMatchObject({ status: 401 })
+  await expect.poll(() => cloud.sessionChanging).toBe(false)
+  expect(cloud.view()).toMatchObject({ account: { workspaceKey: 'ann' }, expired: true })
+  expect([cloud.signedIn, disk]).toEqual([false, null])
+
+  // somebody else gets the page only once it has saved
+  answers['/api/imagine/login-password'] = { body: session('bob'), cookie: 'two' }
+  await expect(cloud.login({})).rejects.toThrow('not saved')
+  expect(cloud.view()).toMatchObject({ account: { workspaceKey: 'ann' }, expired: true })
+
+  answers['/api/imagine/login-password'] = { body: session('ann'), cookie: 'three' }
+  answers['/api/thing'] = { body: { thing: 1 } }
+  await cloud.login({})
+  expect(cloud.view()).toMatchObject({ account: { workspaceKey: 'ann' }, expired: false })
+  expect(await cloud.json('/api/thing')).toEqual({ thing: 1 })
+  expect(disk).toContain('three')
+  expect(changes).toEqual([false, true, false])
+  expect(onSessionChange).toHaveBeenCalledOnce()
+})
+
 test('session checks at the same time share one request, which ends when all have left', async () => {
   const cloud = await signedIn()
   const slow = Promise.withResolvers<void>()

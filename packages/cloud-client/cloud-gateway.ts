@@ -21,8 +21,8 @@ export type CloudGatewayOptions = {
   requestFetch?: CloudFetch
   /** The new session is in place. */
   onSessionChange?: () => void
-  /** Runs the switch once the open window has saved, or fails without running it. */
-  changeSession?: (apply: () => void) => void | Promise<void>
+  /** Runs the switch once the open window has saved, or fails without running it. `lapsed`: nobody has asked for it. */
+  changeSession?: (apply: () => void, lapsed: boolean) => void | Promise<void>
 }
 
 export type CloudRequest = {
@@ -56,7 +56,7 @@ export class CloudGateway {
 
   #cookie = ''
   #switches = 0
-  /** The service has ended the last session, without the user's asking. */
+  /** The last session has ended without the user's asking, or while the window couldn't save. */
   #lapsed = false
   #check: (ReturnType<typeof createSharedCheck<CloudSession | null>> & { revision: number }) | null = null
   #stopping: Promise<WriteOutcome> | null = null
@@ -81,6 +81,11 @@ export class CloudGateway {
     return accountKey(this.session)
   }
 
+  /** Whether the service knows the account; its files are there all the same. */
+  get signedIn() {
+    return this.account !== '' && !this.authenticationExpired
+  }
+
   get sessionChanging() {
     return this.#switches > 0
   }
@@ -96,7 +101,7 @@ export class CloudGateway {
       origin: this.origin,
       account: this.session?.user ?? null,
       state: this.status,
-      expired: this.#lapsed && !this.session,
+      expired: this.#lapsed && this.authenticationExpired,
     }
   }
 
@@ -154,7 +159,7 @@ export class CloudGateway {
     }
     if (response.status === 401 && !anonymous) {
       void discardBody(response)
-      // not awaited: the window saves first, and may wait for this very answer. The host tells what goes wrong
+      // not awaited: the window saves first, and may wait for this very answer. If it can't save, `view` tells
       if (this.#cookie === cookie) this.clearSession(revision, url.pathname !== LOGOUT).catch(() => {})
       throw failure(SIGNED_OUT, 401)
     }
@@ -230,20 +235,23 @@ export class CloudGateway {
     return session
   }
 
-  async publishSession(session: CloudSession | null, cookie: string, revision: number) {
+  async publishSession(session: CloudSession | null, cookie: string, revision: number, lapsed = false) {
     const { changeSession = apply => apply(), onSessionChange } = this.#options
+    // the window that couldn't save when this account's session ended still works for it, and goes on as it is
+    const goesOn = this.authenticationExpired && this.account && accountKey(session) === this.account
     let written: Promise<WriteOutcome> = Promise.resolve('superseded')
+    const apply = () => {
+      this.assertAuthRevision(revision)
+      this.#cookie = cookie
+      this.session = session
+      this.authenticationExpired = session === null
+      this.status = session ? 'online' : 'login-required'
+      if (!goesOn) onSessionChange?.()
+      written = this.persist({ required: true })
+    }
     this.#switches += 1
     try {
-      await changeSession(() => {
-        this.assertAuthRevision(revision)
-        this.#cookie = cookie
-        this.session = session
-        this.authenticationExpired = session === null
-        this.status = session ? 'online' : 'login-required'
-        onSessionChange?.()
-        written = this.persist({ required: true })
-      })
+      await (goesOn ? apply() : changeSession(apply, lapsed))
     } finally {
       this.#switches -= 1
     }
@@ -318,7 +326,13 @@ export class CloudGateway {
     this.#cookie = ''
     this.status = 'login-required'
     void this.persist()
-    await this.publishSession(null, '', this.nextAuthRevision())
+    try {
+      await this.publishSession(null, '', this.nextAuthRevision(), lapsed)
+    } catch (error) {
+      // the window that can't save keeps the account with all its work, and asks for a new sign-in
+      this.#lapsed ||= this.session !== null
+      throw error
+    }
   }
 
   async logout() {

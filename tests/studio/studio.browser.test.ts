@@ -221,3 +221,26 @@ test('an expired session is told at once; signing in again reaches nothing behin
   await expect.poll(async () => (await page.$$('.vue-flow__node')).length).toBe(1)
   await expectAccessible(page)
 })
+
+test('a session that ends while something can’t be saved leaves the page as it is, also when the user signs in again', async () => {
+  await goOn()
+  const email = await signedInAs()
+  const before = (await page.$('.desktop-frame__page'))!
+  await page.evaluate(() => {
+    const refuse = () => Promise.reject(new Error('An upload still runs'))
+    Object.assign(window, { release: window.quorDesktop!.registerSaveHandler(refuse) })
+  })
+  await controlCloud(desk.cloud, 'expire', { email })
+  await page.evaluate(() => fetch('/api/imagine/session?fresh=1'))
+  await page.evaluate(() => void dispatchEvent(new Event('online'))) // the page asks again, as it does by itself
+  await shown('has expired')
+
+  await page.locator('.fx-notice button').click()
+  await fill('email', email)
+  await fill('code', '123456')
+  await page.keyboard.press('Enter')
+  await page.waitForSelector('.account-panel', { hidden: true })
+  await expect.poll(() => page.evaluate(() => document.body.innerText)).not.toContain('has expired')
+  expect(await before.evaluate(element => element.isConnected)).toBe(true)
+  await page.evaluate(() => (window as unknown as { release(): void }).release())
+})

@@ -7,9 +7,9 @@ import type { MainWindow } from './window/main-window.ts'
 /** What the local server may ask of the desktop. The window opens after the server. */
 export function createNativeActions(shell: Shell, mainWindow: () => MainWindow | undefined): NativeActions {
   return {
-    async changeSession(apply) {
+    async changeSession(apply, lapsed) {
       const main = mainWindow()
-      await (main ? main.changeSession(apply) : apply())
+      await (main ? main.changeSession(apply, lapsed) : apply())
     },
     admitAgent: async (client, signal) => mainWindow()?.agents.admitAgent(client, signal) ?? false,
     reveal: shell.revealPath,

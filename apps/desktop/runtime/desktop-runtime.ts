@@ -33,8 +33,11 @@ export type DesktopRuntimeOptions = {
 
 /** Shell actions that the server may ask for. */
 export type NativeActions = {
-  /** Saves the page's work, calls `apply`, and waits until the page shows the new account. */
-  changeSession(apply: () => void): Promise<void>
+  /**
+   * Saves the page's work, calls `apply`, and waits until the page shows the new account. Nobody has asked for it when
+   * the session has `lapsed`.
+   */
+  changeSession(apply: () => void, lapsed: boolean): Promise<void>
   reveal(path: string): void
   trash(path: string): Promise<void>
   /** False when the user cancels. */

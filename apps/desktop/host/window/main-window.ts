@@ -117,7 +117,8 @@ export async function openMainWindow({
     onEnd,
     /** The tray's menu in the current language; without a tray there is none. */
     translateTray: () => tray?.setMenu(trayMenu({ open: show, quit: () => void quit() })),
-    changeSession: (apply: () => void | Promise<void>) => actions.changeSession(apply, view.wait),
+    changeSession: (apply: () => void | Promise<void>, lapsed: boolean) =>
+      actions.changeSession(apply, view.wait, lapsed),
     show,
   }
 }

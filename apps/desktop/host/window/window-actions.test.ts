@@ -35,7 +35,7 @@ function desk(options: Partial<WindowActionOptions> = {}) {
     view,
     saved: () => save.complete(fake.lastId(), true, undefined),
     notSaved: () => save.complete(fake.lastId(), false, 'Disk full'),
-    change: () => actions.changeSession(note('apply'), view.wait),
+    change: (lapsed?: boolean) => actions.changeSession(note('apply'), view.wait, lapsed),
   }
 }
 
@@ -137,6 +137,19 @@ test('a change of account is applied between the save and the new view; the next
   await Promise.all(changes)
   const one = [asked, 'apply', 'desktop:session-restored']
   expect(d.log).toEqual(['disable', ...one, ...one, 'enable'])
+})
+
+test.each([
+  ['that the user asked for says so', false, ['not saved: Disk full']],
+  ['after the session has ended asks nobody', true, []],
+])('a change of account %s when the page can not save', async (_, lapsed, told) => {
+  const d = desk()
+  const change = d.change(lapsed)
+  change.catch(() => {}) // looked at below
+  await turn()
+  d.notSaved()
+  await expect(change).rejects.toThrow('Disk full')
+  expect(d.log).toEqual(['disable', asked, ...told, 'enable'])
 })
 
 test.each<[what: string, overtake: (d: ReturnType<typeof desk>) => Promise<void>, refusal: string]>([

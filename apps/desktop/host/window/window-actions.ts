@@ -62,7 +62,8 @@ export function createWindowActions(options: WindowActionOptions) {
       failure('工作区保存超时，已取消退出。请稍后重试。', 504, { code: 'WORKSPACE_SAVE_TIMEOUT' }),
     )
 
-  function changeSession(apply: () => void | Promise<void>, view: () => Promise<void>) {
+  /** `lapsed`: the session has ended by itself. What the page can't save then, it keeps, and tells so itself. */
+  function changeSession(apply: () => void | Promise<void>, view: () => Promise<void>, lapsed = false) {
     const before = [changing, reloading]
     const begun = version
     const assertCurrent = () => {
@@ -77,7 +78,7 @@ export function createWindowActions(options: WindowActionOptions) {
       try {
         await flush()
       } catch (error) {
-        if (!window.destroyed) onSaveError(error)
+        if (!window.destroyed && !lapsed) onSaveError(error)
         throw error
       }
       assertCurrent()

@@ -9,11 +9,10 @@ export type AgentModels = ReturnType<typeof createAgentModels>
 /** From what a request names to a model that can be called. */
 export function createAgentModels({ cloud, textModels, textProviders }: ToolServices) {
   const isOurs = ({ providerId }: ModelChoice) => !providerId || providerId === OFFICIAL_PROVIDER_ID
-  const signedIn = () => Boolean(cloud.account) && !cloud.authenticationExpired
 
   /** The user's own providers need no account. */
   function assertTextAccess(choice: ModelChoice) {
-    if (isOurs(choice) && !signedIn()) throw failure('请先登录', 503)
+    if (isOurs(choice) && !cloud.signedIn) throw failure('请先登录', 503)
   }
 
   /** A `shared` model serves many conversations, each of which names its own thinking level in every request. */
@@ -34,7 +33,7 @@ export function createAgentModels({ cloud, textModels, textProviders }: ToolServ
 
   async function usableModels() {
     const configured = (await textProviders.models().catch(() => [])).filter(model => model.configured)
-    const ours = signedIn() ? await textModels.own() : []
+    const ours = cloud.signedIn ? await textModels.own() : []
     return [...configured, ...ours.map(({ id }) => ({ providerId: OFFICIAL_PROVIDER_ID, modelId: id }))]
   }
 

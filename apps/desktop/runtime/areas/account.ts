@@ -30,7 +30,7 @@ export function createAccountArea({ cloud }: RuntimeServices): Area {
   }
   const forward = (call: RouteCall) => forwardJson(cloud, call)
   /** Before a sign-in, the service tells these to anybody. */
-  const forwardPublic = (call: RouteCall) => forwardJson(cloud, call, { anonymous: !cloud.account })
+  const forwardPublic = (call: RouteCall) => forwardJson(cloud, call, { anonymous: !cloud.signedIn })
 
   return {
     handle: nameLostConnection(
