@@ -47,6 +47,7 @@ export function usePromptEditor({
       onChange: write,
       ...listeners,
     })
+    editor.value.caretToEnd() // for whoever comes to it by a button
     write(editor.value.model())
   })
   onBeforeUnmount(() => {
