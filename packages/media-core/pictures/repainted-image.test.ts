@@ -69,18 +69,42 @@ test('a picture that no model can make in its shape goes out whole, and comes ba
   expect([0.1, 0.7, 0.8].map(x => colorAt(target, x))).toEqual([red, [0, 1, 0], blue])
 })
 
-test('an answer of another shape, or of the same size, stays as it is', async () => {
-  const region = { boxes: [] }
-  const ask = (original: string, answer: string) =>
-    keepOriginal({
-      original: place(original),
-      answer: place(answer),
-      region,
-      jpeg: false,
-      target: place('no.png'),
-    })
-  expect(await ask('photo.jpg', 'square.png')).toBe(false)
-  expect(await ask('answer.png', 'answer.png')).toBe(false)
+/** A cut-out: red on the left, then clear. The right half is painted. */
+async function paintCutOut(answer: string, opaque: boolean) {
+  draw('cut-out.png', "color=red:s=400x304,format=rgba,geq=r='255*lt(X,100)':g=0:b=0:a='255*lt(X,100)'")
+  const [original, target] = [place('cut-out.png'), place('cut-out-done.png')]
+  const region = { mask: place('mask.png') }
+  if (!(await keepOriginal({ original, answer: place(answer), region, opaque, jpeg: false, target }))) return
+  const args = ['-v', 'error', '-i', target, '-vf', 'crop=iw:1:0:100,format=rgba', '-f', 'rawvideo', '-']
+  const row = execFileSync('ffmpeg', args)
+  return Array.from({ length: row.length / 4 }, (_, x) => [...row.subarray(x * 4, x * 4 + 4)])
+}
+
+test.each(['answer.png', 'small-answer.png'])(
+  'a cut-out stays clear where %s was not asked to paint, and the border has no dark line',
+  async answer => {
+    draw('small-answer.png', 'color=blue:s=200x152')
+    const row = (await paintCutOut(answer, false))!
+    expect([row[50], row[150]![3], row[398]![3]]).toEqual([[255, 0, 0, 255], 0, 255])
+    const border = row.filter(([, , , alpha = 0]) => alpha > 40 && alpha < 255)
+    expect(border.length).toBeGreaterThan(0)
+    expect(Math.min(...border.map(([, , blue]) => blue!))).toBeGreaterThan(240)
+  },
+)
+
+test('an extended cut-out gets no clear hole, and an answer in its size is left as the model has matched it', async () => {
+  draw('small-answer.png', 'color=blue:s=200x152')
+  const row = (await paintCutOut('small-answer.png', true))!
+  expect(row[50]).toEqual([255, 0, 0, 255])
+  expect(row.slice(102).every(([red = 0, , blue = 0, alpha]) => !red && blue > 240 && alpha === 255)).toBe(
+    true,
+  )
+  expect(await paintCutOut('answer.png', true)).toBeUndefined()
+})
+
+test('an answer of another shape stays as it is', async () => {
+  const [original, answer, target] = [place('photo.jpg'), place('square.png'), place('no.png')]
+  expect(await keepOriginal({ original, answer, region: { boxes: [] }, jpeg: false, target })).toBe(false)
 })
 
 test('a picture goes to a model as that takes it, and unchanged where it can', async () => {

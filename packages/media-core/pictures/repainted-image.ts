@@ -15,6 +15,8 @@ export type Repaint = {
   /** What a model has made of it. */
   answer: string
   region: PaintedRegion
+  /** Nothing of the result is to be clear: an extended picture, whose own clear parts are painted with the rest. */
+  opaque?: boolean
   /** A JPEG at best quality in place of a PNG. */
   jpeg: boolean
   target: string
@@ -25,23 +27,25 @@ const TIMEOUT = 120_000
 const MOST_BENT = 0.02
 
 /**
- * The picture in its own size, with the answer's pixels only where it was to be painted. False where the answer has that
- * size already or another shape, and stays as it is.
+ * The picture in its own size, with the answer's pixels only where it was to be painted. False where the answer stays as
+ * it is: in another shape, or as an extended picture in the right size, whose old and new parts the model has matched.
  */
 export const keepOriginal = (repaint: Repaint, signal?: AbortSignal) =>
   withStill(repaint.original, original => layOver({ ...repaint, original }, signal), signal)
 
-async function layOver({ original, answer, region, jpeg, target }: Repaint, signal?: AbortSignal) {
+async function layOver(repaint: Repaint, signal?: AbortSignal) {
+  const { original, answer, region, opaque = false, jpeg, target } = repaint
   const [before, after] = await Promise.all([original, answer].map(path => measureImage(path, signal)))
   // the picture went out in the size of its mask
   const sent = 'mask' in region ? await measureImage(region.mask, signal) : before!
-  if (isSameSize(before!, after!) || Math.abs(shapeOf(after!) / shapeOf(sent) - 1) > MOST_BENT) return false
+  const isBent = Math.abs(shapeOf(after!) / shapeOf(sent) - 1) > MOST_BENT
+  if (isBent || (opaque && isSameSize(before!, after!))) return false
 
   const inputs = [original, answer, ...('mask' in region ? [region.mask] : [])]
   const args = [
     ...['-v', 'error', '-threads', '1', '-filter_complex_threads', '1'],
     ...inputs.flatMap(path => [...localMediaInputOptions('picture'), '-noautorotate', '-i', path]),
-    ...['-filter_complex', graph(before!, sent, region), '-map', '[done]'],
+    ...['-filter_complex', graph(before!, sent, region, opaque), '-map', '[done]'],
     ...['-frames:v', '1', '-map_metadata', '-1'],
     ...(jpeg ? ['-c:v', 'mjpeg', '-qmin', '1', '-q:v', '1', '-pix_fmt', 'yuvj444p'] : ['-c:v', 'png']),
     ...['-f', 'image2', '-update', '1', '-y', target],
@@ -55,7 +59,20 @@ const shapeOf = ({ width, height }: ImageMeasure) => width / height
 const isSameSize = (one: ImageMeasure, other: ImageMeasure) =>
   one.width === other.width && one.height === other.height
 
-function graph({ width, height, orientation }: ImageMeasure, sent: ImageMeasure, region: PaintedRegion) {
+/** How much of the answer's colour a pixel gets: x says how far it was to be painted, y how opaque it was. */
+const COLOUR = {
+  /** What was clear has no colour of its own, which would darken the border. */
+  kept: 'if(x,255*x/(x+(255-x)*y/255),0)',
+  /** The picture lies on the answer. */
+  opaque: '255-y*(255-x)/255',
+}
+
+function graph(
+  { width, height, orientation }: ImageMeasure,
+  sent: ImageMeasure,
+  region: PaintedRegion,
+  opaque: boolean,
+) {
   const size = `${width}:${height}`
   const place = placeInOrder({ width, height }, sent)
   const crop = `crop=${place.width}:${place.height}:${place.x}:${place.y}:exact=1`
@@ -66,10 +83,12 @@ function graph({ width, height, orientation }: ImageMeasure, sent: ImageMeasure,
   /** The border fades outwards, where both pictures show the same. */
   const fade = `gblur=sigma=${Math.max(1, Math.round(Math.max(width, height) / 800))},lut=y='min(255,val*2)'`
   return [
-    `[0:v]${[...orientationFilters(orientation), 'format=gbrap'].join(',')}[old]`,
+    `[0:v]${[...orientationFilters(orientation), 'format=gbrap'].join(',')},split[old][shown]`,
     `[1:v]format=gbrap,scale=${sent.width}:${sent.height}:flags=lanczos,${crop},scale=${size}:flags=lanczos[new]`,
-    `${white},scale=${size},format=gray,${fade},split=4[a][b][c][d]`,
-    '[a][b][c][d]mergeplanes=0x00102030:gbrap[where]',
+    `${white},scale=${size},format=gray,${fade},split[painted][w]`,
+    `[w]${opaque ? 'lut=y=255' : 'null'}[alpha]`,
+    `[shown]extractplanes=a[opacity];[painted][opacity]lut2=c0='${opaque ? COLOUR.opaque : COLOUR.kept}',split=3[g][b][r]`,
+    '[g][b][r][alpha]mergeplanes=0x00102030:gbrap[where]',
     '[old][new][where]maskedmerge[done]',
   ].join(';')
 }

@@ -125,13 +125,14 @@ async function draw(source: string) {
 async function colorAt(bytes: Buffer, [x, y]: [number, number], seconds = 0) {
   const name = randomUUID()
   await writeFile(join(folder, name), bytes)
-  const filter = `crop=2:2:iw*${x}:ih*${y},format=rgb24`
+  const filter = `crop=2:2:iw*${x}:ih*${y},format=rgba`
   const from = seconds ? ['-ss', String(seconds)] : []
   await runFfmpeg(
     [...from, '-i', name, '-frames:v', '1', '-vf', filter, '-f', 'rawvideo', `${name}.raw`],
     run(),
   )
-  const [red, green, blue] = await readFile(join(folder, `${name}.raw`))
+  const [red, green, blue, alpha] = await readFile(join(folder, `${name}.raw`))
+  if (!alpha) return 'clear'
   if (red! > 200 && blue! < 60 && green! < 60) return 'red'
   return blue! > 200 && red! < 60 && green! < 60 ? 'blue' : 'other'
 }
@@ -170,6 +171,24 @@ test('a redraw changes what the mask leaves open, and nothing else', async () =>
   for (const unfit of [await redraw(128, 64), await redraw(256, 0)]) expect(unfit.httpStatus).toBe(422)
   const { bytes } = await download((await finish(await redraw(256, 128))).images[0])
   expect([await colorAt(bytes, [0.1, 0.2]), await colorAt(bytes, [0.9, 0.2])]).toEqual(['other', 'red'])
+})
+
+test.each([
+  ['auto', 'clear'],
+  ['opaque', 'other'],
+])('a redraw on the background %s leaves what was clear beside it %s', async (background, left) => {
+  const inline = async (color: string, alpha: string) => {
+    const bytes = await draw(
+      `color=${color}:s=256x256,format=rgba,geq=r='r(X,Y)':g='g(X,Y)':b='b(X,Y)':a='255*${alpha}'`,
+    )
+    return `data:image/png;base64,${bytes.toString('base64')}`
+  }
+  const references = [await inline('red', 'gte(X,100)')]
+  const edit = { mask: await inline('black', 'lt(X,200)') }
+  const job = await finish(await submit({ ...picture, prompt: '海', references, edit, background }))
+  const { bytes } = await download(job.images[0])
+  const colors = [0.1, 0.6, 0.9].map(x => colorAt(bytes, [x, 0.2]))
+  expect(await Promise.all(colors)).toEqual([left, 'red', 'other'])
 })
 
 /** As a phone films upright: only a note says so. */

@@ -50,6 +50,7 @@ export async function orderImage(input: ImageInput, references: References): Pro
     format,
     pictures: input.layerDecomposition ? layerCount : input.count,
     cutOut: input.layerDecomposition ? 'layers' : input.background === 'transparent' ? 'subject' : null,
+    opaque: input.background === 'opaque',
     sources: sources.map(source => source.file),
     mask: input.edit?.mask ? (await references.keepInline(input.edit.mask)).file : null,
     boxes: input.edit?.annotations.map(({ box }) => box) ?? [],

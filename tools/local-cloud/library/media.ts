@@ -97,5 +97,6 @@ function draw(name: string, { width, height }: Area): MediaPlan {
   if (name.endsWith('mp4'))
     return { kind: 'video', ...size, seconds: 6, scenes: [], sound: true, soundtrack: null, format: 'mp4' }
   const format = name.endsWith('webp') ? 'webp' : 'jpeg'
-  return { kind: 'image', ...size, format, pictures: 1, cutOut: null, sources: [], mask: null, boxes: [] }
+  const drawn = { cutOut: null, opaque: true, sources: [], mask: null, boxes: [] }
+  return { kind: 'image', ...size, format, pictures: 1, ...drawn }
 }

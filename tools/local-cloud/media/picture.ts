@@ -9,6 +9,8 @@ export type PicturePlan = {
   pictures: number
   /** A subject stands free on a transparent ground; layers are the whole picture and then its parts. */
   cutOut: 'subject' | 'layers' | null
+  /** Nothing of it is to be clear, whatever its source is. */
+  opaque: boolean
   /** Files of the reference pictures. */
   sources: string[]
   /** A picture whose transparent parts are to be painted anew. */
@@ -29,7 +31,7 @@ export async function pictureArguments(plan: PicturePlan, index: number, salt: s
 
   const drawn = `[0:v]scale=${size}:flags=bicubic,format=rgba`
   const steps = mask
-    ? redrawMasked(drawn, caption, size)
+    ? redrawMasked(drawn, caption, plan)
     : boxes.length > 0
       ? redrawBoxes(drawn, caption, plan)
       : [...arrangeSources(drawn, plan), `[flat]${caption}[done]`]
@@ -65,14 +67,19 @@ function arrangeSources(drawn: string, { width, height, sources }: PicturePlan) 
   ]
 }
 
-/** The original covers the new drawing wherever the mask is opaque. */
-const redrawMasked = (drawn: string, caption: string, size: string) => [
-  `${drawn},${caption}[new]`,
-  `[2:v]scale=${size},format=rgba,alphaextract[keep]`,
-  `[1:v]scale=${size},format=rgba[old]`,
-  '[old][keep]alphamerge[kept]',
-  '[new][kept]overlay=format=rgb[done]',
-]
+/** Wherever the mask is opaque, the original stays as it is, clear parts included. */
+function redrawMasked(drawn: string, caption: string, { width, height, opaque }: PicturePlan) {
+  const [outputs, end] = opaque
+    ? ['split[new][ground]', '[redrawn];[ground][redrawn]overlay=format=gbrp[done]']
+    : ['null[new]', '[done]']
+  return [
+    `${drawn},${caption},format=gbrap,${outputs}`,
+    `[2:v]scale=${width}:${height},format=rgba,alphaextract,negate,split=4[g][b][r][a]`,
+    '[g][b][r][a]mergeplanes=0x00102030:gbrap[where]',
+    `[1:v]scale=${width}:${height},format=gbrap[old]`,
+    `[old][new][where]maskedmerge${end}`,
+  ]
+}
 
 /** Each box shows the whole new drawing, words included. */
 function redrawBoxes(drawn: string, caption: string, { width, height, boxes }: PicturePlan) {

@@ -13,6 +13,8 @@ type Repaint = {
   region: { mask: string } | { boxes: PaintedBox[] }
   /** What is painted may be clear, which no JPEG holds. */
   clear?: boolean
+  /** Nothing is to be clear: the picture was made larger, and the model paints what is new. */
+  opaque?: boolean
 }
 type PaintedBox = [number, number, number, number]
 
@@ -31,7 +33,7 @@ export function createRepaints({ files, ensureTools }: Pick<TaskServices, 'files
   async function compose(task: GenerationTaskRecord, { source }: FetchedResult, signal: AbortSignal) {
     const note = await readFile(await noteOf(task), 'utf8').catch(() => '')
     if (!note) return
-    const { path, revision, region, clear } = JSON.parse(note) as Repaint
+    const { path, revision, region, clear, opaque } = JSON.parse(note) as Repaint
     const original = await files.locate(path, task.project_id)
     if (!original.diskPath || (revision && original.revision !== revision)) return
 
@@ -41,7 +43,7 @@ export function createRepaints({ files, ensureTools }: Pick<TaskServices, 'files
     try {
       await ensureTools()
       const painted: PaintedRegion = 'mask' in region ? { mask } : region
-      const order = { original: original.diskPath, answer: source, region: painted, jpeg, target }
+      const order = { original: original.diskPath, answer: source, region: painted, opaque, jpeg, target }
       if (await keepOriginal(order, signal))
         return { source: target, mime: jpeg ? 'image/jpeg' : 'image/png' }
     } finally {
@@ -61,7 +63,8 @@ export function createRepaints({ files, ensureTools }: Pick<TaskServices, 'files
         entry => recordOf(entry).box as PaintedBox,
       )
       const region = typeof mask === 'string' ? { mask: mask.slice(mask.indexOf(',') + 1) } : { boxes }
-      const repaint: Repaint = { path, revision, region, clear: background === 'transparent' }
+      const [clear, opaque] = [background === 'transparent', background === 'opaque']
+      const repaint: Repaint = { path, revision, region, clear, opaque }
       await writeFile(await noteOf(task), JSON.stringify(repaint))
     },
 
