@@ -409,6 +409,7 @@ test('what was edited and closed can be renamed, copied and moved at once, but n
   expect(await stored('drafts/Mr.Fox.md')).toBe('theirs')
   await remove() // now they know
   await app.page.waitForSelector(row('drafts'), { hidden: true })
+  await app.page.waitForSelector('[role=treeitem]:focus')
 })
 
 test('a text that came with a name of its own is shown under its new one, and so are its copies', async () => {
@@ -429,6 +430,7 @@ test('a text that came with a name of its own is shown under its new one, and so
   await choose('重命名')
   await answer('Part two')
   await expect.poll(() => texts(row('Part two.md'))).toEqual(['Part two.md'])
+  await app.page.waitForSelector(`${row('Part two.md')}:focus`) // one goes on from there
   await menuOf(row('Part two.md'))
   await choose('复制')
   await button('粘贴到根目录')
@@ -552,7 +554,10 @@ test('the text of a node is edited in both panels, and its tab goes with it', as
 
 test('agents open, write, move and close documents, but not over newer typing', async () => {
   const call = channel.conversation('board.json')
+  await expect(call('openDocument', { path: 'gone.md' })).rejects.toThrow('gone.md')
   await write('copy.md', 'hello')
+  expect(await call('closeDocument', { path: 'copy.md' })).toMatchObject({ closedViews: 0 })
+  await app.page.waitForSelector('.document-panel[inert]') // the user stays on the canvas
   const { documentId, text } = await call('openDocument', { path: 'copy.md' })
   await showPanel('canvas')
   await write('copy.md', 'hello again')

@@ -20,7 +20,10 @@ import type { FileTree } from './use-file-tree.ts'
 export type TreeActions = ReturnType<typeof useTreeActions>
 
 /** What the user does to files in the tree. One thing at a time; what fails is told. */
-export function useTreeActions(tree: FileTree, openNew: (selection: DocumentSelection) => void) {
+export function useTreeActions(
+  tree: FileTree,
+  { openNew, comeBack }: { openNew: (selection: DocumentSelection) => void; comeBack: () => void },
+) {
   const { scope, fileAction } = useDocumentWorkspace()
   const { signal } = scope
   const busy = ref(false)
@@ -41,6 +44,12 @@ export function useTreeActions(tree: FileTree, openNew: (selection: DocumentSele
         busy.value = false
       }
     }
+
+  /** The user is then where they were in the tree, whatever they have answered. */
+  const fromEntry = (run: (entry: FileTreeEntry) => Promise<unknown>) => {
+    const act = action(run)
+    return (entry: FileTreeEntry) => act(entry).then(comeBack)
+  }
 
   /** With its files as the tree shows them: what has changed since isn't touched. */
   const asSeen = (entry: FileTreeEntry) =>
@@ -178,9 +187,9 @@ export function useTreeActions(tree: FileTree, openNew: (selection: DocumentSele
     clipboard,
     create: action(create),
     paste: action(paste),
-    rename: action(rename),
-    renameAsset: action(renameAsset),
-    remove: action(remove),
+    rename: fromEntry(rename),
+    renameAsset: fromEntry(renameAsset),
+    remove: fromEntry(remove),
     take: action((entry: FileTreeEntry, cut: boolean) => (clipboard.value = { item: asSeen(entry), cut })),
     openWith: action((entry: FileTreeEntry) => fileAction('openWith', entry)),
     showInFolder: ({ path }: FileTreeEntry) => revealLocalPath(workspaceRef(path)).catch(notFound),

@@ -54,6 +54,17 @@ export function useTreeWalk(
     if (kept) list.value?.scrollBy(0, tops.get(kept[0])! - kept[1])
   })
 
+  // whoever stands on an entry that gets another name goes with it; on one that goes, they stand on the next
+  watch(rowOfStop, (now, before) => {
+    const at = [...before.keys()].indexOf(focused.value)
+    if (at < 0 || now.has(focused.value)) return
+    const [stops, come] = [[...now.keys()], [...now.keys()].filter(key => !before.has(key))]
+    const isRenamed = come.length === 1 && now.size === before.size
+    const next = isRenamed ? come[0] : stops[Math.min(at, stops.length - 1)]
+    if (list.value?.contains(document.activeElement)) void focus(next)
+    else focused.value = next ?? ''
+  })
+
   async function focus(key: string | undefined, block: ScrollLogicalPosition = 'nearest') {
     if (key === undefined || !rowOfStop.value.has(key)) return
     focused.value = key
@@ -75,6 +86,11 @@ export function useTreeWalk(
       void focus(stops[Math.max(0, Math.min(stops.length - 1, stops.indexOf(current.value!) + by))])
     },
     flash: (key: string) => focus((flashing.value = key), 'center'),
+    /** After a question, whose dialog has taken the focus along. */
+    async comeBack() {
+      await nextTick() // until the rows are as they are now
+      if (document.activeElement === document.body) await focus(current.value)
+    },
   }
 }
 
