@@ -98,7 +98,10 @@ export function textModelFailureCopy(error: unknown): string {
     text,
     code: String(code ?? (inner as { code?: unknown } | undefined)?.code ?? ''),
     status: Number(
-      upstreamStatus || status || /(?:^|API error|HTTP)\s*\(?\s*([45]\d\d)(?!\d)/i.exec(text)?.[1] || 0,
+      upstreamStatus ||
+        status ||
+        /(?:^|API error|HTTP|"code":)\s*\(?\s*([45]\d\d)(?!\d)/i.exec(text)?.[1] ||
+        0,
     ),
   }
   const sign = signs.find(([, applies]) => applies(failed))

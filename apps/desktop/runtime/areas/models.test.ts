@@ -95,7 +95,7 @@ test.each(['openai-completions', 'openai-responses', 'anthropic-messages', 'goog
     const trial = async (apiUrl: string) =>
       (await ask('POST', '/api/imagine/providers/test', { ...mine(), protocol, apiUrl, modelId: 'm' })).body
         .error
-    vendor.reply = () => Response.json({ error: { message: 'no' } }, { status: 401 })
+    vendor.reply = () => Response.json({ error: { message: 'no', code: 401 } }, { status: 401 })
     expect(await trial(vendor.origin)).toContain('验证未通过')
     expect(await trial('http://127.0.0.1:2')).toContain('无法连接')
   },
