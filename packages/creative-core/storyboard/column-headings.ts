@@ -36,9 +36,9 @@ const words = {
     '说明,人物,地点,道具,服装,灯光,光线,风格,氛围,情绪,色调,字幕,转场,特效,location,props,characters,costume,lighting,style,mood,tone,vfx,text,on screen text,text on screen,text overlay,what happens,ratio,transition,setup time,shooting time,start of shooting,布光时间,拍摄用时',
 } satisfies Partial<Record<StoryboardField, string>> & Record<string, string>
 
-/** "Est. duration (s)" and "时长/秒" say the same as "duration". */
+/** "Est. duration (s)" says the same as "duration". */
 const BESIDE_NAME =
-  /^(est(imated\b|\.)|预计|预估)|\s*(in seconds|[(（/]\s*(m+:ss|s|secs?\.?|seconds|秒)\s*[)）]?)$|[^\p{L}\p{N}]/giu
+  /^(est(imated\b|\.)|预计|预估)|\s*(in seconds|[(（]\s*(m+:ss|s|secs?\.?|seconds|秒)\s*[)）])$|[^\p{L}\p{N}]/giu
 const keyOf = (text: string) => text.toLowerCase().replace(BESIDE_NAME, '')
 const headings = new Map(
   Object.entries(words).flatMap(([heading, names]) =>
@@ -46,8 +46,13 @@ const headings = new Map(
   ),
 )
 
-export const headingOf = (text: string) =>
-  text.trim() === '#' ? 'number' : text.length < 40 ? headings.get(keyOf(text)) : undefined
+/** "Sound/Music" is known by its first name. */
+export function headingOf(text: string) {
+  if (text.trim() === '#') return 'number'
+  return text.length < 40
+    ? (headings.get(keyOf(text)) ?? headings.get(keyOf(text.split('/', 1)[0]!)))
+    : undefined
+}
 
 /** Other words above a column may as well be those of a shot. */
 export const isColumnName = (cell: string) =>

@@ -65,10 +65,7 @@ function rangeAt(text: string) {
 
 const length = (from: number, end: number) => (end > from ? Number((end - from).toFixed(6)) : undefined)
 
-/**
- * The lengths of a film's shots, from ranges such as "2-5", from lengths, or from the times at which they begin. Only all
- * of them together tell which they are.
- */
+/** How long shots are. Only all of their times together tell whether those are ranges, lengths or beginnings. */
 export function shotLengths(times: readonly string[]) {
   const texts = times.map(narrow)
   const starts = texts.map(text => (/^\W*\d+(:\d+)+\W*$/.test(text) ? secondsOf(text) : NaN))
@@ -92,10 +89,7 @@ export function shotLengths(times: readonly string[]) {
 const START = /^[([【]?(\d{1,2}(?::\d\d){1,2})(?:[)\]】]|(?=\s|[:,|–—-]|$))/
 
 export type RangeReader = ReturnType<typeof rangeReader>
-/**
- * Reads texts in their order, each of which may begin with a range that tells how long its shot is, and gives how many
- * signs that has. "0:04–0:09 A fox" and "0-3s: Snow" do, "5-6 men" and "9:00 - 17:00 Office" don't.
- */
+/** How many signs of each line tell the time of its shot. Those of "5-6 men" and "9:00 - 17:00 Office" don't. */
 export function rangeReader(lines: readonly string[] = []) {
   const starts = findCounts(lines, START, count => !count)
   let last = 0
@@ -122,10 +116,7 @@ export const saysMoreThanTime = (text: string) =>
 export const isShotTime = (text: string) =>
   /\d/.test(narrow(text)) && !saysMoreThanTime(text) && (shotLengths([text])[0] ?? 0) <= LONGEST_SHOT_SECONDS
 
-/**
- * Takes its time out of the first line of a shot: it stands before the words, in brackets behind a title, between marks, or
- * at the end. What is in the midst of a sentence is none.
- */
+/** Takes the time out of a shot's first line. What is in the midst of a sentence is none. */
 export function cutTime(line: string, isNamed: boolean, filmRange: RangeReader) {
   const text = narrow(line)
   const size = filmRange(line) ?? ((isNamed && BEFORE_MARK.exec(text)?.[0].length) || 0)

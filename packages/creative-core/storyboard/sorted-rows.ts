@@ -28,7 +28,7 @@ export function sortRows(rows: readonly Cells[], hasHeading = false): SortedRow[
   function kindOf(cells: Cells): SortedRow['kind'] {
     const [first = '', ...others] = filled(cells)
     const heading = headingOf(first.split(/[:：]/, 1)[0]!)
-    if (heading === 'sum') return 'sum'
+    if (heading === 'sum' || (!others.length && first !== cells[0] && areTimes([first]))) return 'sum'
     if (others.length) return others.length > 1 && filled(cells).every(isColumnName) ? 'names' : 'shot'
     if (heading === 'notes') return 'note'
     const isInPlaceOfNumber = isNumbered && first === cells[0] && !isShotNumber(first)

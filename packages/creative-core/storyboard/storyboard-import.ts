@@ -18,10 +18,7 @@ export type ImportFormat = (typeof importFormats)[number]
 /** It has either a screenplay or shots. */
 export type StoryboardImport = StoryboardTable & { screenplay: string }
 
-/**
- * Makes shots of a table, a list, named shots, lines or paragraphs, and knows a screenplay. No words get lost: what no
- * rule knows stays with its shot.
- */
+/** Makes shots of a text, or knows it for a screenplay. No words get lost: what no rule knows stays with its shot. */
 export function importStoryboardText(given: string, usualSeconds: number, format: ImportFormat = 'auto') {
   const text = given.replace(/^\ufeff/, '').replace(/\r\n?/g, '\n')
   const screenplay = (): StoryboardImport => ({ screenplay: documentText(text), shots: [], columns: [] })

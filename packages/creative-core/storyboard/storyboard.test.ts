@@ -474,14 +474,25 @@ describe('import', () => {
       [{ description: 'Wide on the pier.', custom: { 'column:Notes': 'All at night.' } }],
     ],
     [
-      'Night.\n\n0-3s: A fox\n3-5s: Snow\n\nHappy to see Anna, he waves.\n\nI can also shoot on Friday.',
+      'Scene\tShot\tDescription\tSound/Music\tDuration\nPier\t1\tA fox\twind\t3\n\t2\tSnow\t\t4\n\t\t\t\t7',
+      'auto',
+      [
+        { scene: 'Pier', description: 'A fox', sound: 'wind', durationSeconds: 3 },
+        { scene: 'Pier', description: 'Snow', durationSeconds: 4 },
+      ],
+    ],
+    [
+      'Night.\n\n0-3s: A fox\n3-5s: Snow\n\nHappy to see Anna, he waves.\n\nI can also shoot on Friday.\n\nLet me know if anything changes, she says.',
       'auto',
       [
         { description: 'A fox', custom: { 'column:Notes': 'Night.' } },
         {
           description: 'Snow',
           durationSeconds: 2,
-          custom: { 'column:Notes': 'Happy to see Anna, he waves.\nI can also shoot on Friday.' },
+          custom: {
+            'column:Notes':
+              'Happy to see Anna, he waves.\nI can also shoot on Friday.\nLet me know if anything changes, she says.',
+          },
         },
       ],
     ],

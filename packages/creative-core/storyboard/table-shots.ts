@@ -59,6 +59,7 @@ function columnReader(names: Cells, rows: readonly Cells[], own: OwnColumns) {
   own.add(columns.flatMap(({ name }) => exportedColumn(name) ?? []))
   const times = findTimes(columns)
   const isDescribed = columns.some(({ heading }) => heading === 'description')
+  const references = columns.findIndex(({ heading }) => heading === 'references')
 
   const readers = columns.map(column => {
     const { name, heading, cells } = column
@@ -70,11 +71,16 @@ function columnReader(names: Cells, rows: readonly Cells[], own: OwnColumns) {
     const isOwn = cells.some(says) && (heading === 'number' || (name && (isDescribed || heading === 'notes')))
     const ownPlace = () => (name ? own.placeOf(name) : own.placeOfNote(cells[0]!))
     const known = exportedColumn(name)?.id ?? storyboardTextFields.find(field => field === heading)
-    return { says, place: known ?? (isOwn ? ownPlace() : 'description') }
+    const place = known ?? (isOwn ? ownPlace() : 'description')
+    const isMerged = heading === 'scene' && references < 0 // one cell may go over all shots of a scene
+    let last = ''
+    return (cell: string): ShotRow['texts'] => {
+      last = cell.trim() || !isMerged ? cell : last
+      return says(last) ? [[place, last]] : []
+    }
   })
-  const references = columns.findIndex(({ heading }) => heading === 'references')
   return (row: Cells): ShotRow => ({
-    texts: row.flatMap((cell, index) => (readers[index]!.says(cell) ? [[readers[index]!.place, cell]] : [])),
+    texts: row.flatMap((cell, index) => readers[index]!(cell)),
     time: times.flatMap(column => row[columns.indexOf(column)] || []).join(' - '),
     references: row[references]?.startsWith('[') ? exportedReferences(row[references]) : [],
   })

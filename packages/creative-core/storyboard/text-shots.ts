@@ -25,6 +25,7 @@ export function shotsInLines(lines: readonly OutlineLine[], isBeginning: Test, c
 }
 
 function openShot(first: OutlineLine, texts: ShotRow['texts'], columns: OwnColumns) {
+  const around = texts.length
   const row: ShotRow = { texts, time: first.time }
   let described: [string, string] | undefined
   /** What the lines below belong to. */
@@ -60,5 +61,5 @@ function openShot(first: OutlineLine, texts: ShotRow['texts'], columns: OwnColum
   }
   if (first.scene) texts.push(['scene', first.scene])
   add({ ...first, time: '', text: first.words })
-  return { row, add, isTold: () => present !== undefined }
+  return { row, add, isTold: () => texts.length > around }
 }
