@@ -58,6 +58,9 @@ const isOfTable = ({ type }: EditorNode) => /^table(Row|Cell|Header)$/.test(type
 const leafText = ({ type, attrs }: EditorNode) =>
   type.name !== 'sourceInline' ? '\n' : attrs.source.startsWith('<') ? '' : attrs.source
 
+/** Alone, "<div" is text, but it takes in a line below it. */
+const OPEN_TAG = /<[^\s<>]*$/
+
 /** A block that wouldn't read back the same is one line of HTML. */
 function writeBlock(block: EditorNode) {
   const only = block.type.name === 'paragraph' && block.childCount === 1 ? block.firstChild! : undefined
@@ -65,8 +68,8 @@ function writeBlock(block: EditorNode) {
     return only.text!.trimEnd()
   if (!meaningOf(block)) return ''
   try {
-    // "<div" alone is text, but takes in a line below it
-    const isRead = (text: string) => meansTheSame(block, readEditorBlocks(block.type.schema, `${text}\n`))
+    const isRead = (text: string) =>
+      meansTheSame(block, readEditorBlocks(block.type.schema, text.replace(OPEN_TAG, '$&\n')))
     for (const text of spellings(block)) {
       const asBefore = withEntities(text, sourceOf(block))
       if (asBefore !== text && isRead(asBefore)) return asBefore
@@ -84,6 +87,7 @@ const entityText = (entity: string) => new DOMParser().parseFromString(entity, '
 
 /** Other readers would take "&lt;Array&gt;" for a tag without its entities: whoever wrote them keeps them. */
 function withEntities(text: string, source: string) {
+  if (!source.includes('&')) return text
   const spelled = new Map(
     source.match(WITH_ENTITIES)?.map(word => [word.replace(/&[#\w]+;/g, entityText), word] as const),
   )
