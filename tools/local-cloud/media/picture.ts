@@ -73,7 +73,8 @@ function redrawMasked(drawn: string, caption: string, { width, height, opaque }:
     ? ['split[new][ground]', '[redrawn];[ground][redrawn]overlay=format=gbrp[done]']
     : ['null[new]', '[done]']
   return [
-    `${drawn},${caption},format=gbrap,${outputs}`,
+    // the ground of the words would be half clear
+    `${drawn},${caption},format=gbrp,format=gbrap,${outputs}`,
     `[2:v]scale=${width}:${height},format=rgba,alphaextract,negate,split=4[g][b][r][a]`,
     '[g][b][r][a]mergeplanes=0x00102030:gbrap[where]',
     `[1:v]scale=${width}:${height},format=gbrap[old]`,
