@@ -77,8 +77,8 @@ const refusing = (patterns, { mayStartElectron = false } = {}) => {
 }
 
 /**
- * What was ordered and no screen reaches. It imports the room around it, and only tests and tools import it; the app
- * itself may know one door, if there is one.
+ * Folders that are finished and tested, but that no screen of the app uses. They import the room around them, and only
+ * tests and tools import them, so that nothing of them is loaded with the app. It may know one door, if there is one.
  */
 const fences = {
   'renderer/scene-engine/complete': { regex: '^(#renderer/scene-engine|\\.)/complete/' },
