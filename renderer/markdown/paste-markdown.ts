@@ -46,6 +46,7 @@ export function insertMarkdown(editor: Editor, text: string, copied: string) {
   const { schema, selection } = editor.state
   const { $from } = selection
   const line = text.trim()
+  if (!line) return false // the editor itself knows what blanks are
   const isLine = !line.includes('\n')
   const blocks =
     isLine && $from.parentOffset ? [lineBehindWords(schema, line)] : readEditorBlocks(schema, text)

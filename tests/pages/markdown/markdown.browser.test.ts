@@ -370,6 +370,7 @@ test.each([
   ['It was |', '1986. A great year', 'It was 1986. A great year'],
   ['One | two', '## Head\n\nText', 'One\n\n## Head\n\nText\n\ntwo'],
   ['`a|b` c', '**x**', '`a**x**b` c'],
+  ['a|b', ' ', 'a b'],
   ['```\na|\n```', '1. b\r\n2. c', '```\na1. b\n2. c\n```'],
 ])(
   'a pasted paragraph joins the line at the caret, and in a list its lines are items: %j, %j',
