@@ -37,6 +37,7 @@ export async function placeOrders(graph: CanvasGraph, work: CanvasWork, orders: 
   const later = laterOrders(graph)
   const gate = createGate(MOST_AT_ONCE)
   const placed = new Map<AgreedOrder, Promise<unknown>>()
+  const waiting = new Set<AgreedOrder>()
 
   function place(order: AgreedOrder) {
     if (!placed.has(order)) placed.set(order, order.sources.length ? placeLater(order) : send(order))
@@ -58,6 +59,7 @@ export async function placeOrders(graph: CanvasGraph, work: CanvasWork, orders: 
       if (!first && !isWorking(graph, id)) return []
       return { source: nameOf(id), first, renewed: watchSource(graph, nodeId, id, signal) }
     })
+    waiting.add(order)
     try {
       for (const { source, first, renewed } of awaited) {
         later.set(nodeId, { source, cancel: () => own.abort() })
@@ -67,18 +69,20 @@ export async function placeOrders(graph: CanvasGraph, work: CanvasWork, orders: 
         if (!isRenewed) throw failure(msg`“${name}”没有开始生成，也未扣费：“${source}”没有新的结果。`, 409)
       }
       await work.step(waitForNodeBody(graph, nodeId, signal))
+      waiting.delete(order)
       await send(order, signal)
     } finally {
+      waiting.delete(order)
       later.delete(nodeId)
     }
   }
 
-  const ends = orders.map(async order => {
+  const ends = orders.map(order => {
     // nobody may be looking by the time that a later one fails
     const tell = order.sources.length ? showNodeErrorNotice : showErrorToast
-    await place(order).catch(error => tell(error, '操作未完成，请重试。'))
+    const end = place(order).catch(error => tell(error, '操作未完成，请重试。'))
+    return holdPage(end, () => waiting.has(order))
   })
-  void holdPage(Promise.all(ends))
   await Promise.all(ends.filter((_, index) => !orders[index]!.sources.length))
 }
 
