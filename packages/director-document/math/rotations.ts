@@ -20,8 +20,9 @@ export const isTurn = (angle: number) => Math.abs(angle) > Math.PI + 1e-9
 export function withLeastTilt(angles: Vector): Vector {
   const isUpsideDown = (angle: number) => Math.abs(angle) > Math.PI / 2 && !isTurn(angle)
   if (!isUpsideDown(angles.x) || !isUpsideDown(angles.z) || isTurn(angles.y)) return angles
-  const back = (angle: number) => angle - (angle < 0 ? -Math.PI : Math.PI)
-  return vector(back(angles.x), -back(angles.y), back(angles.z))
+  const { x, y, z } = angles
+  const halfTurn = (angle: number) => (angle < 0 ? -Math.PI : Math.PI)
+  return vector(x - halfTurn(x), halfTurn(y) - y, z - halfTurn(z))
 }
 
 /** Of Euler angles in the order XYZ. */

@@ -1,5 +1,5 @@
 import { ref } from 'vue'
-import { commandKey } from '#renderer/shortcuts'
+import { undoDirection } from '#renderer/keys'
 
 /**
  * What somebody types in a field, until it is handed on. Undo first takes that back, and then is for the stage: the
@@ -9,10 +9,11 @@ export function useTyped(takenBack?: (field: HTMLInputElement) => void) {
   const typed = ref<string>()
 
   function onKeydown(event: KeyboardEvent) {
-    if (typed.value === undefined || !(event.ctrlKey || event.metaKey) || commandKey(event) !== 'z') return
+    const direction = undoDirection(event)
+    if (typed.value === undefined || !direction) return
     event.preventDefault()
     event.stopPropagation()
-    if (event.shiftKey) return
+    if (direction === 'redo') return
     typed.value = undefined
     takenBack?.(event.target as HTMLInputElement)
   }

@@ -1,3 +1,4 @@
+import { undoDirection } from '#renderer/keys'
 import { DIAL, TEXT_ENTRY } from '#renderer/kit'
 import { commandKey } from '#renderer/shortcuts'
 import type { EditorStore } from './editor-store.ts'
@@ -15,7 +16,6 @@ type Key = {
 
 const withCommand = ({ ctrlKey, metaKey }: KeyboardEvent) => ctrlKey || metaKey
 const is = (event: KeyboardEvent, ...names: string[]) => names.includes(commandKey(event))
-const isUndo = (event: KeyboardEvent) => withCommand(event) && is(event, 'z')
 const onStage =
   (...names: string[]): Key['applies'] =>
   (event, { state }) =>
@@ -23,10 +23,7 @@ const onStage =
 
 /** The first that applies acts. */
 const keys: Key[] = [
-  {
-    applies: isUndo,
-    run: ({ host }, { shiftKey }) => host.history(shiftKey ? 'redo' : 'undo'),
-  },
+  { applies: undoDirection, run: ({ host }, event) => host.history(undoDirection(event)!) },
   { applies: event => event.shiftKey && is(event, 'a'), run: ({ layout }) => (layout.leftPage = 'library') },
   { applies: onStage('f'), run: ({ view }, { shiftKey }) => view.focus(shiftKey ? '' : view.selectedId()) },
   { applies: onStage('w'), run: ({ state }) => (state.gizmoMode = 'translate') },
@@ -39,8 +36,8 @@ export function onEditorKey(editor: EditorStore, event: KeyboardEvent) {
   const { state } = editor
   const target = event.target as Element
   const field = target.closest(TEXT_ENTRY)
-  if (field && !(isUndo(event) && field.matches(LEAVES_UNDO))) return
-  if (isUndo(event)) event.preventDefault() // also while the stage takes none: the browser would undo in the field
+  if (field && !(undoDirection(event) && field.matches(LEAVES_UNDO))) return
+  if (undoDirection(event)) event.preventDefault() // also while the stage takes none: the browser would undo in the field
   if (target.closest(PANELS) && !withCommand(event)) return
   if (state.lookingThrough || state.removalLocked || state.live?.gizmo.dragging) return
   const key = keys.find(({ applies }) => applies(event, editor))
