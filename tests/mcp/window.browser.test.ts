@@ -126,6 +126,8 @@ test('one click connects an agent, which then builds and generates on the canvas
   })
   await agent.call('nodeTools', { nodeId, name: 'node:setPrompt', args: { prompt: 'a fox in the snow' } })
   expect(await agent.call('quoteCanvasNode', { nodeId })).toMatchObject({ pricingAvailable: true })
+  await expect(agent.call('quoteCanvasNode', { nodeId: idea })).rejects.toThrow('只有生成图片或视频的节点')
+  await expect(agent.call('switchPanel')).rejects.toThrow('must be one of "canvas", "document"')
   await agent.call('nodeTools', { nodeId, name: 'node:generateImage', args: {} })
   await expect
     .poll(() => agent.call('inspectCanvasImages', { nodeIds: [nodeId] }))

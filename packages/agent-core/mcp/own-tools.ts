@@ -83,6 +83,11 @@ export function createOwnTools(
     getCallResult: ({ callId, stop }, { place }) => longCalls.ask(String(callId), stop === true, place),
 
     async quoteCanvasNode({ nodeId }, { place, signal }) {
+      const generates = { nodeIds: [nodeId], names: ['node:generateImage', 'node:generateVideo'] }
+      const { nodeTools = [] } = (await pages.callPage(place, 'getNodeTools', generates, signal)) as {
+        nodeTools?: unknown[]
+      }
+      if (!nodeTools.length) throw failure('只有生成图片或视频的节点可以询价')
       const asked = { nodeId, name: 'node:getConfig', args: { quote: true } }
       const answer = await pages.callPage(place, 'nodeTools', asked, signal)
       const { config, estimate } = (answer ?? {}) as { config?: unknown; estimate?: { points?: unknown } }

@@ -1,7 +1,8 @@
 import type { JsonRecord } from '#contracts/json'
 import { flatMapAsync } from '#contracts/sequential'
+import { translate } from '#runtime-core/translation'
 import { type MediaSource, reviewResult } from './model-media.ts'
-import { NOTES, UNKNOWN_NODE } from './tool-texts.ts'
+import { UNKNOWN_NODE } from './tool-texts.ts'
 import { isProjectPath, viewImages } from './workspace-image.ts'
 
 /** Asks the open canvas page. */
@@ -19,8 +20,12 @@ const MOST_IMAGES = 8
 /** `inspectCanvasImages`: the pictures that nodes give out; without ids, those of the selection. */
 export async function inspectCanvasImages(args: JsonRecord, canvasCall: CanvasCall, source: MediaSource) {
   const asked = Array.isArray(args.nodeIds) ? args.nodeIds.map(String) : await selectedNodes(canvasCall)
-  if (asked.length > MOST_NODES) return reviewResult({ reason: NOTES.tooManySelected })
-  if (!asked.length) return reviewResult({ reason: NOTES.noneSelected })
+  if (asked.length > MOST_NODES)
+    return reviewResult({ reason: translate('选中内容较多，请按每批 1–4 个节点查看。') })
+  if (!asked.length)
+    return reviewResult({
+      reason: translate('当前没有选中节点。已知目标时用 findCanvasNodes 定位并传 nodeIds。'),
+    })
 
   const found = await knownNodes(canvasCall, asked)
   const outputs = found.flatMap(({ id: nodeId, outputs = {} }) =>
@@ -38,7 +43,8 @@ export async function inspectCanvasImages(args: JsonRecord, canvasCall: CanvasCa
     unknownNodeIds: asked.filter(id => !exists(id)),
     noImageOutputNodeIds: missingNodeIds.filter(exists),
   }
-  if (!nodes.length) return reviewResult({ reason: NOTES.noImages, ...absent })
+  if (!nodes.length)
+    return reviewResult({ reason: translate('这些节点没有可查看的项目图片输出。'), ...absent })
 
   const { items: images, parts } = await viewImages(source, [...new Set(nodes.map(({ path }) => path))])
   const omittedOutputs = outputs.length - nodes.length

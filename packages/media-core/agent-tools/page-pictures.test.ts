@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { VIDEO_REVIEW_CONTENT } from '#contracts/agent/tool-definition'
 import type { JsonRecord } from '#contracts/json'
+import { runWithLocale } from '#runtime-core/translation'
 import { inspectCanvasImages } from './canvas-images.ts'
 import { directorPreviewContent } from './director-preview.ts'
 
@@ -65,5 +66,6 @@ test('of the pictures on a canvas eight are shown, and unknown nodes are named',
     noImageOutputNodeIds: ['text'],
   })
   expect(result[VIDEO_REVIEW_CONTENT].filter(({ type }) => type === 'image')).toHaveLength(8)
-  expect((await inspect({})).summary).toEqual({ reason: '选中内容较多，请按每批 1–4 个节点查看。' })
+  const { summary } = await runWithLocale('en', () => inspect({}))
+  expect(summary).toEqual({ reason: 'Too much is selected. Look at 1–4 nodes at a time.' })
 })

@@ -157,9 +157,6 @@ export const NOTES = {
   sampled: '仅查看上述采样画面，未完整观看、未识别对白或音乐；需要更细节时指定时间点继续采样。',
   frame: (number: number, time: number) => `采样画面 ${number}，定位时间 ${time} 秒（非精确剪切边界）`,
   rendered: (time: number) => `当前方案实际渲染：${time} 秒`,
-  tooManySelected: '选中内容较多，请按每批 1–4 个节点查看。',
-  noneSelected: '当前没有选中节点。已知目标时用 findCanvasNodes 定位并传 nodeIds。',
-  noImages: '这些节点没有可查看的项目图片输出。',
   textOnlyModel:
     '本轮包含图片。当前模型只接收文本，尚未取得画面；需要看图时请明确说明并请用户切换能接收图片的模型。',
   moreImages: '其余图片保留在工作区，可按上面的路径用 inspectImage 逐张查看。',

@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import type { FfmpegCallRecord, FfmpegStreamEvent } from '#contracts/media/ffmpeg'
 import { makeMedia, processesWith } from '#media-core/testing/media'
+import { runWithLocale } from '#runtime-core/translation'
 import { refusal, useProject } from '#workspace-core/testing/project'
 import { runFfmpegTask, type FfmpegTask } from './ffmpeg-task.ts'
 
@@ -240,9 +241,9 @@ test('files that options name are read and written in the project, and a missing
   const filters = call('videoFilters', 'subtitles=words/a.srt,signalstats,metadata=print:file=stats.txt')
   await run([call('input', 'a.mp4'), call('noAudio', 'words/a.srt'), filters], call('save', 'b.mp4'))
   expect(await project.text('stats.txt')).toContain('YAVG')
-  await expect(run([call('input', 'a.mp4'), filters], call('save', 'c.mp4'))).rejects.toThrow(
-    /No such file.*沙箱只会放入/s,
-  )
+  const runAgain = () => run([call('input', 'a.mp4'), filters], call('save', 'c.mp4'))
+  await expect(runAgain()).rejects.toThrow(/No such file.*沙箱只会放入/s)
+  await expect(runWithLocale('en', runAgain)).rejects.toThrow(/No such file.*available to FFmpeg/s)
 })
 
 test('an output without its option is a file of the project, not an address', async () => {

@@ -293,7 +293,10 @@ function failedRun(stderr: string) {
   const fileMissing =
     /No such file or directory|Error opening input|Could not open|Impossible to open|Unable to find a suitable output format/
   if (!fileMissing.test(stderr)) return reason
-  return msg`${reason}（沙箱只会放入参数里字面出现、且当前工作区存在的路径；清单文件、图片序列、movie=/subtitles= 指向的文件不会自动带进去，需要改用工作区里的直接路径）`
+  // worded here: with ffmpeg's own words in it, nobody later knows it for ours
+  return translate(
+    msg`${reason}（沙箱只会放入参数里字面出现、且当前工作区存在的路径；清单文件、图片序列、movie=/subtitles= 指向的文件不会自动带进去，需要改用工作区里的直接路径）`,
+  )
 }
 
 const missingInput = (path: string) =>

@@ -31,6 +31,11 @@ test.each([
   await expect(parse(args)).rejects.toThrow(`Invalid arguments for node:show:\n${line}`)
 })
 
+test('a function without fields says so', async () => {
+  const parsing = parseToolArguments('node:getConfig', z.strictObject({}), { quote: true })
+  await expect(parsing).rejects.toThrow('unknown field "quote". It takes no fields.\n')
+})
+
 test('of many faults, the first twelve are told', async () => {
   const list = Array.from({ length: 20 }, () => ({ size: 10 }))
   const { message, issues } = await parse({ path: '', list }).catch(error => error)

@@ -78,7 +78,8 @@ function wordIssue(issue: Issue, args: unknown, fields: readonly string[]) {
     case 'unrecognized_keys': {
       const unknown = `unknown field ${issue.keys.map(key => `"${key}"`).join(', ')}.`
       // the fields are those of the arguments themselves, not of what they hold
-      return issue.path.length ? unknown : `${unknown} Allowed fields: ${fields.join(', ')}.`
+      if (issue.path.length) return unknown
+      return `${unknown} ${fields.length ? `Allowed fields: ${fields.join(', ')}.` : 'It takes no fields.'}`
     }
     case 'invalid_type':
       return received ? issue.message + received : `required, expected ${issue.expected}`

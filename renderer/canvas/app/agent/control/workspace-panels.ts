@@ -37,8 +37,8 @@ export async function callPanelTool(
   args: JsonRecord,
   signal: AbortSignal,
 ) {
-  if (name === 'switchPanel') return switchPanel(panels, args.panel)
   const checked = await parseToolArguments(name, canvasSchemas[name], args)
+  if (name === 'switchPanel') return switchPanel(panels, (checked as CanvasToolArguments<typeof name>).panel)
   await panels.load()
   const documents = await waitFor(panels.documents, signal)
   const answer = await documents[name](checked as never, signal)
@@ -49,8 +49,7 @@ export async function callPanelTool(
   return name === 'openDocument' ? documents.getDocument({}, signal) : answer
 }
 
-async function switchPanel(panels: WorkspacePanels, panel: unknown) {
-  if (panel !== 'canvas' && panel !== 'document') throw failure('未知面板')
+async function switchPanel(panels: WorkspacePanels, panel: WorkspacePanel) {
   if (!(await panels.switchTo(panel))) throw failure('面板切换失败，请检查文档是否保存成功', 409)
   return { panel: panels.current() }
 }
