@@ -22,8 +22,16 @@ export function videoDisplayGeometry(stream: ProbeStream): VideoDisplayGeometry 
 
 /** How large a player shows any picture. */
 export function displaySize(stream: ProbeStream): Size {
-  const { height, displayRatio } = turnedGeometry(stream)
-  return { width: Math.round(height * displayRatio), height }
+  const whole = turnedGeometry(stream)
+  return displayedPart(whole, whole)
+}
+
+/** How large a player shows so many stored pixels of a picture. */
+export function displayedPart(
+  { width, height }: Size,
+  { sarNumerator, sarDenominator }: VideoDisplayGeometry,
+): Size {
+  return { width: Math.round((width * sarNumerator) / sarDenominator), height }
 }
 
 /** The nearest rectangle that can be cut out: shrunk to the frame first, then moved into it. */

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { displayedPart, videoDisplayGeometry } from '#renderer/canvas/tools/ffmpeg/video-geometry'
 import { dragCropRegion, insetCropRect } from './crop-region.ts'
 import { setTrimBoundary } from './trim-range.ts'
 
@@ -15,6 +16,14 @@ test.for([
 ] as const)('a crop that is dragged by %s, %s across and %s down', ([mode, x, y, expected]) => {
   const dragged = dragCropRegion({ mode, crop, from: { x: 500, y: 500 } }, { x: 500 + x, y: 500 + y }, frame)
   expect(Object.values(dragged)).toEqual(expected)
+})
+
+test('a crop is named by the size in which a player shows it', () => {
+  const upright = { width: 90, height: 160, sample_aspect_ratio: '1:2', tags: { rotate: '90' } }
+  expect(displayedPart({ width: 80, height: 90 }, videoDisplayGeometry(upright))).toEqual({
+    width: 160,
+    height: 90,
+  })
 })
 
 test.for([
