@@ -44,17 +44,18 @@ const tellShots = (names: Cells) =>
   names.some(name => storyboardFields.some(field => field === headingOf(name))) ||
   names.filter(headingOf).length > 1
 
-type Column = { name: string; heading: Heading | undefined; cells: Cells }
+type Column = { index: number; name: string; heading: Heading | undefined; cells: Cells }
 
 /** Judges each column by its name and all of its cells, before any of them is read. */
 function columnReader(names: Cells, rows: readonly Cells[], own: OwnColumns) {
   const width = rows.reduce((most, { length }) => Math.max(most, length), names.length)
-  const columns = Array.from({ length: width }, (_, index): Column => {
+  const written = Array.from({ length: width }, (): string[] => [])
+  for (const row of rows) row.forEach((cell, index) => cell.trim() && written[index]!.push(cell.trim()))
+  const columns = written.map((cells, index): Column => {
     const name = names[index]?.trim() ?? ''
-    const cells = rows.flatMap(row => row[index]?.trim() || [])
     const isNumber = (cell: string, at: number) => (name ? Number(cell) === at + 1 : isShotNumber(cell))
     const areNumbers = !index && width > 1 && cells.every(isNumber)
-    return { name, heading: headingOf(name) ?? (areNumbers ? 'number' : undefined), cells }
+    return { index, name, heading: headingOf(name) ?? (areNumbers ? 'number' : undefined), cells }
   })
   own.add(columns.flatMap(({ name }) => exportedColumn(name) ?? []))
   const times = findTimes(columns)
@@ -81,7 +82,7 @@ function columnReader(names: Cells, rows: readonly Cells[], own: OwnColumns) {
   })
   return (row: Cells): ShotRow => ({
     texts: row.flatMap((cell, index) => readers[index]!(cell)),
-    time: times.flatMap(column => row[columns.indexOf(column)] || []).join(' - '),
+    time: times.flatMap(({ index }) => row[index] || []).join(' - '),
     references: row[references]?.startsWith('[') ? exportedReferences(row[references]) : [],
   })
 }
