@@ -14,7 +14,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { type AgentAppId, MCP_WRITABLE_CLIENTS, mcpClientApps } from '#contracts/mcp/agent-apps'
 import { type McpConnection, mcpClientConfigSnippet } from '#contracts/mcp/server-entry'
 import { applyMcpConfig, mcpAgentStatus } from './config-files.ts'
-import { withEntry } from './config-syntax.ts'
+import { readInstalledEntry, withEntry } from './config-syntax.ts'
 import { configLauncher, mcpLauncher, refreshMcpLauncher } from './launcher.ts'
 
 const byAddress = { endpoint: 'http://127.0.0.1:4000/mcp', token: 'a'.repeat(64) }
@@ -121,6 +121,31 @@ test('YAML in short form is written anew, its values as they were', () => {
   expect(once).toContain('mode: 0600, id: 123456789012345678')
   expect(once).toContain(byAddress.token)
 })
+
+test.each<[AgentAppId, string, RegExp]>([
+  ['hermes', '\uFEFFmode: 0600\n', /^\uFEFFmode: 0600\nmcp_servers:/],
+  ['deepseek-harness', '\uFEFF- mode: 0600\n', /^\uFEFF- mode: 0600\n- insert:/],
+  [
+    'hermes',
+    'all: &all\n  other:\n    mode: 0600\nmcp_servers: *all\n',
+    /mode: 0600[^]*mcp_servers:\s+other:\s+mode: 0600/,
+  ],
+  [
+    'hermes',
+    'mcp_servers:\n  quorvex: {url: URL}\n  quorvex-canvas:\n  other: {mode: 0600}\n',
+    /other:.*0600/,
+  ],
+  ['hermes', 'mcp_servers: {\n  # other: {}\n}\nmode: 0600', /# other: {}[^]*0600/],
+  ['hermes', '---\n# mine\n', /^---[^]*# mine/],
+])('%s: an odd file loses nothing either (%#)', (client, text, kept) => {
+  const once = withEntry(client, text.replace('URL', byAddress.endpoint), byAddress)
+  expect(once).toMatch(kept)
+  expect(readInstalledEntry(client, once)).toBeTruthy()
+  expect(withEntry(client, once, byAddress)).toBe(once)
+})
+
+test('servers that stand in another file are not replaced', () =>
+  expect(() => withEntry('hermes', 'mcp_servers: !include servers.yaml', byAddress)).toThrow('已保留原文件'))
 
 test('TOML is never left with two definitions, nor without a table that the agent put between the markers', () => {
   expect(() => withEntry('codex', '[mcp_servers."quorvex-canvas"]\nurl = "x"', byAddress)).toThrow('无法识别')

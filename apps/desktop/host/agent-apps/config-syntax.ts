@@ -13,11 +13,16 @@ import { withYamlValue } from './edit-yaml.ts'
 const LEGACY_KEY = 'quorvex'
 const LEGACY_PATCH_ID = 'quorvex-mcp'
 
+/** Some editors begin a file with it, and not every parser passes over it. */
+const BYTE_ORDER_MARK = '\uFEFF'
+
 const UNKNOWN_STRUCTURE = '配置文件结构无法识别；已保留原文件，请手动粘贴配置'
 const NO_PATCH = 'DeepSeek Harness 补丁不是可合并的 YAML 序列；已保留原文件，请手动粘贴配置'
 
 /** An agent's file with this app's entry in it; fails when it can't be edited without harm. */
-export function withEntry(id: AgentAppId, text: string | undefined, connection: McpConnection) {
+export function withEntry(id: AgentAppId, text: string | undefined, connection: McpConnection): string {
+  if (text?.startsWith(BYTE_ORDER_MARK))
+    return BYTE_ORDER_MARK + withEntry(id, text.slice(BYTE_ORDER_MARK.length), connection)
   const app = mcpClientApps[id]
   const entry = serverEntry(app, connection, app.written)
   const { endpoint } = connection
@@ -52,8 +57,9 @@ function isSame(text: string, config: unknown) {
 }
 
 /** This app's entry in an agent's file. Fails when that can't be parsed. */
-export function readInstalledEntry(id: AgentAppId, text: string) {
+export function readInstalledEntry(id: AgentAppId, stored: string) {
   const app = mcpClientApps[id]
+  const text = stored.replace(BYTE_ORDER_MARK, '')
   if (app.syntax === 'patch')
     return patchItems(YAML.parse(text, { logLevel: 'error' })).find(
       ({ item }) => valueAt(item, 'config', 'serverName') === MCP_CANVAS_ID,
@@ -91,21 +97,31 @@ function mergeManagedTomlBlock(text: string, table: string, endpoint: string) {
 function mergeYamlConfig(text: string, container: string[], entry: JsonRecord, endpoint: string) {
   const { errors, config } = parseYaml(text)
   if (errors) throw failure('配置文件不是可合并的 YAML；已保留原文件，请手动粘贴配置')
-  if (!isRecord(config ?? {})) throw failure(UNKNOWN_STRUCTURE)
+  if (!isRecord(config ?? {}) || !isRecord(valueAt(config, ...container) ?? {}))
+    throw failure(UNKNOWN_STRUCTURE)
   const isLegacy = leadsTo(valueAt(config, ...container, LEGACY_KEY), endpoint)
-  return withYamlValue(text, [...container, MCP_CANVAS_ID], entry, isLegacy ? LEGACY_KEY : undefined)
+  return orRefuse(
+    () => withYamlValue(text, [...container, MCP_CANVAS_ID], entry, isLegacy ? LEGACY_KEY : undefined),
+    UNKNOWN_STRUCTURE,
+  )
 }
 
 function mergeHarnessPatch(text: string, entry: JsonRecord, endpoint: string) {
-  const { errors, config = [] } = parseYaml(text)
-  if (errors || !Array.isArray(config)) throw failure(NO_PATCH)
-  const ours = patchItems(config).filter(
+  const { errors, config } = parseYaml(text)
+  const patch = config ?? []
+  if (errors || !Array.isArray(patch)) throw failure(NO_PATCH)
+  const ours = patchItems(patch).filter(
     ({ item }) =>
       valueAt(item, 'id') === MCP_CANVAS_ID ||
       (valueAt(item, 'id') === LEGACY_PATCH_ID && valueAt(item, 'config', 'url') === endpoint),
   )
-  if (!ours.length) return withYamlValue(text, [config.length], { insert: [entry] })
-  return ours.reduce((edited, { place }) => withYamlValue(edited, place, entry), text)
+  return orRefuse(
+    () =>
+      ours.length
+        ? ours.reduce((edited, { place }) => withYamlValue(edited, place, entry), text)
+        : withYamlValue(text, [patch.length], { insert: [entry] }),
+    NO_PATCH,
+  )
 }
 
 const patchItems = (patch: unknown) =>

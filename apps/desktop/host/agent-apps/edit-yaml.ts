@@ -11,7 +11,7 @@ type Path = readonly (string | number)[]
 export function withYamlValue(text: string, path: Path, value: unknown, instead?: string) {
   const rewritten = rewrite(text, path, value, instead)
   const edited = edit(text, path, value, instead)
-  return edited && isDeepStrictEqual(read(edited), read(rewritten)) ? edited : rewritten
+  return edited && isSame(edited, rewritten) ? edited : rewritten
 }
 
 function edit(text: string, path: Path, value: unknown, instead?: string) {
@@ -28,6 +28,7 @@ function edit(text: string, path: Path, value: unknown, instead?: string) {
       outer = held
       continue
     }
+    if (!isLast && (YAML.isAlias(held) || holdsComment(text, held))) return undefined
     const key = YAML.isPair(found) ? found.key : (found ?? outer)
     const [start] = (key as YAML.Node).range!
     const margin = ' '.repeat(start - (text.lastIndexOf('\n', start - 1) + 1))
@@ -53,15 +54,39 @@ function edit(text: string, path: Path, value: unknown, instead?: string) {
 function rewrite(text: string, path: Path, value: unknown, instead?: string) {
   const asWritten = { schema: 'failsafe' } as const
   const whole: YAML.Document = YAML.parseDocument(text, asWritten)
-  if (instead) whole.deleteIn([...path.slice(0, -1), instead])
+  if (YAML.isScalar(whole.contents)) {
+    const { commentBefore, comment } = whole.contents // nothing else stands below a mere `---`
+    whole.contents = whole.createNode(typeof path[0] === 'number' ? [] : {})
+    whole.contents.commentBefore = [commentBefore, comment].filter(Boolean).join('\n')
+  }
   for (let depth = 1; depth < path.length; depth++) {
     const place = path.slice(0, depth)
-    if (!YAML.isCollection(whole.getIn(place))) whole.setIn(place, whole.createNode({}))
+    const held = whole.getIn(place)
+    if (YAML.isAlias(held)) whole.setIn(place, copyOf(held, whole))
+    else if (!YAML.isCollection(held)) whole.setIn(place, whole.createNode({}))
   }
+  if (instead) whole.deleteIn([...path.slice(0, -1), instead])
   whole.setIn(path, YAML.parseDocument(write(value), asWritten).contents)
   return whole.toString({ lineWidth: 0 })
 }
 
+/** What is only named here: it is changed in this place, and not where it stands. */
+function copyOf(alias: YAML.Alias, whole: YAML.Document) {
+  const copy = alias.resolve(whole)?.clone() as YAML.Node | undefined
+  if (copy) delete (copy as { anchor?: string }).anchor
+  return copy
+}
+
+function isSame(edited: string, rewritten: string) {
+  try {
+    return isDeepStrictEqual(read(edited), read(rewritten))
+  } catch {
+    return false
+  }
+}
+
+const holdsComment = (text: string, node: unknown) =>
+  YAML.isCollection(node) && text.slice(...node.range!).includes('#')
 const nest = (path: Path, value: unknown) =>
   path.reduceRight((held, step) => (typeof step === 'number' ? [held] : { [step]: held }), value)
 const write = (value: unknown, margin = '') =>
