@@ -139,7 +139,7 @@ const valueAt = (value: unknown, ...keys: string[]) =>
 const leadsTo = (entry: unknown, endpoint: string) =>
   JSON.stringify(entry ?? null).includes(JSON.stringify(endpoint))
 
-function orRefuse(parse: () => unknown, refusal: string) {
+function orRefuse<Result>(parse: () => Result, refusal: string) {
   try {
     return parse()
   } catch {

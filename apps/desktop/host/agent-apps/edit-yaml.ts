@@ -86,7 +86,7 @@ function isSame(edited: string, rewritten: string) {
 }
 
 const holdsComment = (text: string, node: unknown) =>
-  YAML.isCollection(node) && text.slice(...node.range!).includes('#')
+  YAML.isCollection(node) && text.slice(node.range![0], node.range![1]).includes('#')
 const nest = (path: Path, value: unknown) =>
   path.reduceRight((held, step) => (typeof step === 'number' ? [held] : { [step]: held }), value)
 const write = (value: unknown, margin = '') =>
