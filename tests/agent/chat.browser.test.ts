@@ -413,6 +413,37 @@ test('chats that begin together, each with a file, keep to themselves; what one 
   await expect.poll(chat.waiting).toEqual([expect.stringContaining('“still.png” was lost')])
 })
 
+test('a first message whose conversation is never created waits in the next new chat, also after two crashes', async () => {
+  await startOver()
+  await chat.open()
+  await page.evaluate(() => {
+    const real = fetch
+    const creations = Object.assign(window, { creations: [] as Array<(error: Error) => void> }).creations
+    window.fetch = (address, init) =>
+      String(address).endsWith('/api/agent/create')
+        ? new Promise((_, reject) => creations.push(reject))
+        : real(address, init)
+  })
+  for (const words of ['!say one', '!say two']) {
+    await newChat()
+    await chat.send(words)
+    await expect.poll(chat.rows).toEqual([expect.stringContaining(words)])
+  }
+  const unsent = (words: string) => expect.stringContaining(`${words} Not sent It wasn't sent`)
+  await page.evaluate('creations[0](new TypeError("Failed to fetch"))')
+  await expect.poll(chat.rows).toEqual(['!say two'])
+  expect(await chat.waiting()).toEqual([])
+  await chat.press('New chat')
+  await expect.poll(chat.waiting).toEqual([unsent('!say one')])
+  for (let crash = 0; crash < 2; crash++) {
+    await startOver()
+    await chat.open()
+    await expect.poll(chat.waiting).toEqual([unsent('!say one'), unsent('!say two')])
+  }
+  await chat.choose('.pending-panel li:last-child', 'Remove')
+  await chat.choose('.pending-panel li:last-child', 'Remove')
+})
+
 test('nodes are mentioned by keys or from a selection; the input keeps its keys and long pastes to itself', async () => {
   const both = { ...text('Pair', 500, 0), type: 'remote-pair' } // of a plug-in
   Object.assign(both.data.outputs, { count: { dataType: 'INT', value: 3 } })

@@ -53,11 +53,11 @@ onPageSave(async ({ stays }) => {
 export function draftOf(directory: string, file = '') {
   const known = [...kept].find(each => each.directory === directory && each.file === file)
   if (known) return known.draft
-  const draft = restored(recall(keyOf({ directory, file })))
+  const draft = restored(recall(keyOf({ directory, file })), file)
   const entry: KeptDraft = { directory, project: currentScopeProject(), file, draft }
   entry.words = wordsOf(storedForm(draft))
   kept.add(entry)
-  if (!file) takeLost(directory, draft)
+  if (!file) takeLost(entry)
   // it may be begun by a component, which goes before it does
   effectScope(true).run(() =>
     watch(
@@ -94,13 +94,12 @@ export function giveBack(directory: string, draft: ConversationDraft) {
 }
 
 /** The page has gone while their conversations were being created. */
-function takeLost(directory: string, draft: ConversationDraft) {
+function takeLost(entry: KeptDraft) {
   const held = new Set([...kept].map(keyOf))
-  for (const key of recallKeys(keyOf({ directory, file: BEGINNING }))) {
-    if (held.has(key)) continue
-    addUnsent(draft, restored(recall(key)))
-    forget(key)
-  }
+  const lost = recallKeys(keyOf({ ...entry, file: BEGINNING })).filter(key => !held.has(key))
+  for (const key of lost) addUnsent(entry.draft, restored(recall(key)))
+  if (lost.length) store(entry, storedForm(entry.draft)) // the page may go again before anything else is written
+  lost.forEach(forget)
 }
 
 /** As messages that weren't sent: somebody may be writing in the input. */
@@ -180,7 +179,7 @@ function storedForm(draft: ConversationDraft) {
   })
 }
 
-function restored(text: string | null) {
+function restored(text: string | null, file = '') {
   const stored = parseJson(text ?? '')
   if (!isRecord(stored)) return createDraft()
   const { unsent, answers, ...written } = stored as Partial<ConversationDraft> & {
@@ -190,9 +189,13 @@ function restored(text: string | null) {
   const draft = createDraft()
   for (const [id, answer] of answers ?? []) draft.questionDrafts.set(id, reactive(answer))
   return Object.assign(draft, written, {
-    // one that was on its way may have arrived; sent again, it is the same message
+    // one that was on its way into a conversation may have arrived; sent again, it is the same message
     pendingInputs: unsent.map(input =>
-      createInput({ ...input, status: 'failed', error: input.error ?? '消息状态待确认，可重试' }),
+      createInput({
+        ...input,
+        status: 'failed',
+        error: input.error ?? (file ? '消息状态待确认，可重试' : undefined),
+      }),
     ),
   })
 }

@@ -152,11 +152,18 @@ export function useConversationTabs(client: AgentClient) {
   /** The blank tab is the new conversation: the server hears of it with its first message. */
   function begin(written?: Written) {
     operation.value?.abort.abort()
-    for (const { file, admitting, draft } of tabs.value) if (!file && admitting) setAside(draft)
+    setBegunAside()
+    for (const { file, admitting, draft } of tabs.value)
+      if (!file && !admitting) giveBack(client.directory, draft)
     if (written) addToDraft(draftOf(client.directory), written)
     // its input shows what is in the draft, and takes the keyboard, when it is made
     tabs.value = tabs.value.filter(({ file, admitting }) => file || admitting)
     openTab()
+  }
+
+  /** A conversation that is being created keeps its draft, and the next one gets a draft of its own. */
+  function setBegunAside() {
+    for (const { file, admitting, draft } of tabs.value) if (!file && admitting) setAside(draft)
   }
 
   async function open(file: string) {
@@ -208,6 +215,7 @@ export function useConversationTabs(client: AgentClient) {
     Object.assign(tab, state)
     if (tab.file || tab.admitting || tab === activeTab.value) return
     tabs.value = tabs.value.filter(each => each !== tab)
+    setBegunAside() // it may be in front
     giveBack(client.directory, tab.draft)
   }
 
