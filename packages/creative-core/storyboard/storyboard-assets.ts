@@ -8,7 +8,7 @@ export type CanvasMediaSource = {
   label: string
   /** By this it is found as well. */
   nodeLabel?: string
-  /** The same in all nodes that were copied at once. */
+  /** The same in all nodes that were copied at once; begins with that of their originals. */
   copiedWith?: string
 }
 
@@ -22,24 +22,34 @@ const roles: Record<string, StoryboardAssetKind> = { CHR: 'character', SCN: 'sce
 
 /**
  * Made once for all shots, which look media up by node, by name and by tag. Where several have a name, those are meant
- * that were copied together with the board.
+ * that were copied together with the board, or else what the original of the board means by it.
  */
 export function indexMediaSources(all: readonly CanvasMediaSource[], copiedWith?: string) {
   const byNode = Map.groupBy(all, ({ nodeId }) => nodeId)
-  const own = all.filter(source => source.copiedWith === copiedWith)
-  const [ownNamed, allNamed] = [own, all].map(namesOf)
+  const byCopy = Map.groupBy(all, source => source.copiedWith)
+  const circles = [...withOriginals(copiedWith).map(copy => byCopy.get(copy) ?? []), all].map(namesOf)
   return {
     all,
     find: ({ nodeId, handle }: Pick<StoryboardReference, 'nodeId' | 'handle'>) =>
       byNode.get(nodeId)?.find(source => !handle || source.handle === handle),
     /** All that a name stands for; nothing where it could be one or another. */
     named(name: string) {
-      const found = ownNamed!(name)
-      return found.length ? found : allNamed!(name)
+      for (const find of circles) {
+        const found = find(name)
+        if (found) return found
+      }
+      return []
     },
   }
 }
 
+/** The mark of a copy, then those of what it is a copy of. What was never copied has none. */
+function withOriginals(copiedWith?: string): (string | undefined)[] {
+  if (!copiedWith) return [undefined]
+  return [copiedWith, ...withOriginals(copiedWith.slice(0, Math.max(0, copiedWith.lastIndexOf('/'))))]
+}
+
+/** Finds all that a name stands for: none where it could be one or another, and nothing where nobody has it. */
 function namesOf(sources: readonly CanvasMediaSource[]) {
   const byLabel = Map.groupBy(sources, ({ label }) => label.toLowerCase())
   const byNodeLabel = Map.groupBy(sources, ({ nodeLabel }) => nodeLabel?.toLowerCase())
@@ -47,7 +57,8 @@ function namesOf(sources: readonly CanvasMediaSource[]) {
   const byTag = Map.groupBy(sources, ({ label, nodeLabel = label }) => tagOf(nodeLabel))
   const onlyOne = (found: CanvasMediaSource[]) => (found.length === 1 ? found : [])
   function numbered(name: string) {
-    const found = byCharacter.get(name) ?? []
+    const found = byCharacter.get(name)
+    if (!found) return
     const labels = new Set(found.map(({ label }) => label.toLowerCase()))
     return labels.size === found.length ? found : []
   }

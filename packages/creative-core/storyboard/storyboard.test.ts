@@ -161,6 +161,27 @@ test('assets are found by name or tag, where only one fits, and a character with
   })
 })
 
+test('a copy means the pictures that were copied with it, then those of its original', () => {
+  const pictures = { Mara: ['', 'film', 'film/2'], Leo: ['', 'film'], Ida: ['', 'film/2'], Eva: ['else'] }
+  const sources = Object.entries(pictures).flatMap(([label, copies]) =>
+    copies.map(copy => ({
+      nodeId: `${label} ${copy}`.trim(),
+      handle: 'image',
+      type: 'IMAGE' as const,
+      label,
+      copiedWith: copy || undefined,
+    })),
+  )
+  const meant = (copiedWith?: string) =>
+    matchStoryboardAssets('Mara, Leo, Ida, Eva', indexMediaSources(sources, copiedWith)).matches.map(
+      ({ nodeId }) => nodeId,
+    )
+  expect(meant()).toEqual(['Mara', 'Leo', 'Ida', 'Eva else'])
+  expect(meant('film')).toEqual(['Mara film', 'Leo film', 'Ida', 'Eva else'])
+  expect(meant('film/2')).toEqual(['Mara film/2', 'Leo film', 'Ida film/2', 'Eva else'])
+  expect(meant('film/3')).toEqual(meant('film'))
+})
+
 describe('import', () => {
   test.each(['csv', 'markdown'] as const)('reads back an export as %s', format => {
     const description = '　 a | b \\| "c",\n<br> &#38; **e** d\\'
@@ -171,7 +192,7 @@ describe('import', () => {
         references: [{ nodeId: 'n', role: 'prop' }],
         custom: { cost: 0, day: 'two' },
       }),
-      shot({}),
+      shot({ dialogue: '—', sound: '无' }),
     ]
     expect(importStoryboardText(exportStoryboardTable({ shots, columns }, format), 9)).toEqual({
       screenplay: '',
@@ -481,6 +502,57 @@ describe('import', () => {
         { scene: 'Pier', description: 'Snow', durationSeconds: 4 },
       ],
     ],
+    [
+      'VIDEO\tAUDIO\n:00-:05 A street\tVO: Look.\n:05-:12 A (red) door\t—',
+      'auto',
+      [
+        { description: 'A street', sound: 'VO: Look.', durationSeconds: 5 },
+        { description: 'A (red) door', sound: '', durationSeconds: 7 },
+      ],
+    ],
+    [
+      '| 镜头 | 画面 | 台词 |\n|--|--|--|\n| 镜头1（3秒） | 雪 | （无） |\n| 镜头2（4秒） | 狐 | 没有人 |',
+      'auto',
+      [
+        { description: '雪', dialogue: '', durationSeconds: 3 },
+        { description: '狐', dialogue: '没有人', durationSeconds: 4 },
+      ],
+    ],
+    [
+      'Plano\tDescripción\tDuración\nUno\tUn gato\t4\nDos\tNieve\t3',
+      'auto',
+      [
+        { description: 'Uno · Un gato', durationSeconds: 4 },
+        { description: 'Dos · Nieve', durationSeconds: 3 },
+      ],
+    ],
+    [
+      '【开场 0-5s】\n画面：雪\n台词：无\n【结尾 5-12s】\n画面：狐',
+      'auto',
+      [
+        { description: '【开场】 · 雪', dialogue: '', durationSeconds: 5 },
+        { description: '【结尾】 · 狐', durationSeconds: 7 },
+      ],
+    ],
+    [
+      '分镜1：5s，远景，雪\n镜头1-2：狐\nScene 2, Shot 1.1: 4 seconds, rain\nNegative prompt: blur',
+      'auto',
+      [
+        { description: '远景，雪', durationSeconds: 5 },
+        { description: '狐' },
+        { scene: 'Scene 2', description: 'rain', durationSeconds: 4 },
+      ],
+    ],
+    [
+      '1. 3s, a fox\n2. 5 seconds: all it takes\n3. 雪，4秒；',
+      'auto',
+      [
+        { description: 'a fox', durationSeconds: 3 },
+        { description: '5 seconds: all it takes', durationSeconds: 9 },
+        { description: '雪', durationSeconds: 4 },
+      ],
+    ],
+    ['1\nA fox\n\n2\nSnow', 'auto', [{ description: 'A fox' }, { description: 'Snow' }]],
     [
       'Night.\n\n0-3s: A fox\n3-5s: Snow\n\nHappy to see Anna, he waves.\n\nI can also shoot on Friday.\n\nLet me know if anything changes, she says.',
       'auto',

@@ -8,7 +8,10 @@ export type NodeData = JsonRecord & {
   handles?: NodePort[]
   /** What the node has made, by the id of the output port. */
   outputs?: NodeOutputs
-  /** The same in all nodes that were copied at once, under their names, onto a canvas with a storyboard. */
+  /**
+   * The same in all nodes that were copied at once, under their names, onto a canvas with a storyboard; begins with that
+   * of their originals.
+   */
   copiedWith?: string
 }
 

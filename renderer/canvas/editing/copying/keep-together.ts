@@ -8,7 +8,7 @@ export function keepTogether(copies: readonly CanvasNode[]) {
   const marks = new Map<unknown, string>()
   for (const copy of copies) {
     const earlier = copy.data?.copiedWith
-    if (!marks.has(earlier)) marks.set(earlier, crypto.randomUUID())
+    if (!marks.has(earlier)) marks.set(earlier, [earlier, crypto.randomUUID()].filter(Boolean).join('/'))
     copy.data = { ...copy.data, copiedWith: marks.get(earlier) }
   }
 }

@@ -67,7 +67,9 @@ export function useCreateStoryboard() {
     const label = [source?.data.label || anchor.data.label, translateUi('分镜')].filter(Boolean).join(' · ')
 
     const id = await batch(() => {
-      const node = { type: STORYBOARD_TYPE, size: STORYBOARD_SIZE, data: { label, storyboard: board } }
+      const { copiedWith } = anchor.data // what was copied with the text is meant by its names
+      const data = { label, storyboard: board, copiedWith }
+      const node = { type: STORYBOARD_TYPE, size: STORYBOARD_SIZE, data }
       const owner = addBeside(graph, anchor, node, [...script, ...references])
       frames.forEach(
         ({ data }, index) => (data.storyboardBinding = { owner, kind: 'image', key: board.shots[index]!.id }),

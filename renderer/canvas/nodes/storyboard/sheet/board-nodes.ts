@@ -128,7 +128,7 @@ export function boardNodes(
         const next = {
           type: STORYBOARD_TYPE,
           size: STORYBOARD_SIZE,
-          data: { label: translateUi('分镜'), storyboard },
+          data: { label: translateUi('分镜'), storyboard, copiedWith: node.data.copiedWith },
         }
         return { nodeId: addBeside(graph, node, next, wires), episode: storyboard.episode }
       })
