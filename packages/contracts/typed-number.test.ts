@@ -8,6 +8,9 @@ test.each([
   ['1。5', 1.5],
   ['2,', 2],
   ['', undefined],
+  ['1,234', 1.234],
+  ['1,234.5', 1234.5],
+  ['-1.234.567,8', -1234567.8],
   ['1,2,3', undefined],
   ['far', undefined],
 ])('%s', (text, number) => expect(typedNumber(text)).toBe(number))
