@@ -19,7 +19,7 @@ test.for([
 })
 
 test('a crop is named by the size in which a player shows it', () => {
-  const upright = { width: 90, height: 160, sample_aspect_ratio: '1:2', tags: { rotate: '90' } }
+  const upright = { index: 0, width: 90, height: 160, sample_aspect_ratio: '1:2', tags: { rotate: '90' } }
   expect(displayedPart({ width: 80, height: 90 }, videoDisplayGeometry(upright))).toEqual({
     width: 160,
     height: 90,
