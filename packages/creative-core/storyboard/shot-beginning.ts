@@ -8,9 +8,9 @@ const KINDS = '镜头|分镜|镜号|镜'
 const CODE = '\\d{1,4}(?:[.-]\\d{1,3})?[a-ln-rt-z]?'
 /** Such as "Shot 1", "Shot: 1", "镜头一", "第1镜" and "S01". A camera may turn as well: "镜头一转", and be "镜头2米外". */
 const NAME = [
-  `(?:shot|frame|panel)\\s*(?:no\\.?\\s*|#\\s*)?\\d{1,4}[a-z]?\\b`,
+  `(?:shot|frame|panel|clip)\\s*(?:no\\.?\\s*|#\\s*)?\\d{1,4}(?:\\.\\d{1,3})?[a-z]?\\b`,
   `(?:shot|frame|panel|${KINDS})\\s*[:：]\\s*${CODE}\\s*$`,
-  `(?:${KINDS})\\s*#?\\s*\\d{1,4}[a-z]?(?![\\d.]*\\s*[\\d米秒分次个号位倍年月日])`,
+  `(?:${KINDS})\\s*#?\\s*\\d{1,4}(?:[.-]\\d{1,3}(?=\\s*[:：]))?[a-z]?(?![\\d.]*\\s*[\\d米秒分次个号位倍年月日])`,
   `第\\s*\\d{1,4}\\s*个?(?:${KINDS}|画面)`,
   `(?:(?:${KINDS})\\s*${NUMERAL}|第\\s*${NUMERAL}\\s*个?(?:${KINDS}|画面)|s\\d{2,3})(?=\\s|[^\\p{L}\\p{N}]|$)`,
 ].join('|')
@@ -37,8 +37,9 @@ export function readShotBeginning(line: string, listSign: string, filmRange: Ran
     .slice(listSign ? 0 : sign.length)
     .trimStart()
     .replace(TICK, '')
-  const [name = ''] = SHOT.exec(text) ?? []
   const [, scene = ''] = SCENE_NAME.exec(text) ?? []
-  const told = name || scene ? withoutMarks(text.slice((name || scene).length)) : text
-  return { sign: sign.trim(), isNamed: name !== '', scene, ...cutTime(told, told !== text, filmRange) }
+  const inScene = scene ? withoutMarks(text.slice(scene.length)) : text
+  const [name = ''] = SHOT.exec(inScene) ?? []
+  const words = name ? withoutMarks(inScene.slice(name.length)) : inScene
+  return { sign: sign.trim(), isNamed: name !== '', scene, ...cutTime(words, words !== text, filmRange) }
 }

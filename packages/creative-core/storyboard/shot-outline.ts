@@ -22,8 +22,8 @@ export type Test = (line: OutlineLine) => boolean
 
 const ONLY_SIGNS = /^[-=_*~—–─━\s]{3,}$/
 const LABEL = /^\s*(?:【([^】]{1,30})】[:：]?|([^:：]{1,30})[:：])\s*/
-/** "4.1 A fox". "3.5 km" is none. */
-const SHOT_OF_SCENE = /^(\d{1,3}\.\d{1,3})\s+(?=\S)/
+/** "4.1 A fox", or "1" above it. "3.5 km" is none. */
+const CODE = /^(\d{1,3}\.\d{1,3}(?=\s+\S)|\d{1,3}$)\s*/
 
 export function outlineOf(blocks: readonly DocumentBlock[]): OutlineLine[] {
   const written = blocks.flatMap(({ type, text, rows, sign, depth }) =>
@@ -36,7 +36,7 @@ export function outlineOf(blocks: readonly DocumentBlock[]): OutlineLine[] {
       })),
   )
   const texts = written.map(({ text }) => text)
-  const codes = findCounts(texts, SHOT_OF_SCENE, count => count % 1000 === 1)
+  const codes = findCounts(texts, CODE, count => count % 1000 === 1)
   const filmRange = rangeReader(texts)
   const lines = written.map((line): OutlineLine => {
     const code = codes.get(line.text) ?? ''

@@ -17,23 +17,25 @@ const CLOCK = /^\d+:\d\d$/
 const LENGTH = `(?:约|大约|about\\s|approx\\.?\\s?|ca\\.?\\s)?(?=\\d)(?:${NUMBER}\\s*(?:mins?|minutes?|分钟?)(?![a-z])\\s*)?(?:${NUMBER}\\s*(?:(?:s|secs?|seconds?)(?![a-z])|秒钟?|["″]))?`
 /** "(5-6)" may tell how old they are. */
 const BRACKETED = `\\s*[([【](?=[^)\\]】]{0,30}[:ms秒分"″])\\s*(?:${SPAN}|${LENGTH})\\s*[)\\]】]`
-const BEFORE_MARK = new RegExp(`^\\s*${LENGTH}(?=\\s*(?:$|[:|\\])】–—-]))`, 'i')
+const BEFORE_MARK = new RegExp(`^\\s*${LENGTH}(?=\\s*(?:$|[,:|\\])】–—-]))`, 'i')
 /** "3s | 4s" and "2, 3s" are no time of a shot. */
 const NO_LIST = '(?<!\\d\\s?(?:s|secs?|seconds?|秒)?\\s?)'
 /** "Mara, 30s" tells how old she is. */
 const NO_AGE = '(?![2-9]0s)'
 /**
- * "[0-3s] A fox", "A fox (3s)", "A fox. Duration: 3s", "A fox | 3s | rain", "A fox — 3s", "(wide, 3s)", "Wide, 3s: A fox",
- * "A fox, 3s" and "狐狸，3秒". English prose may well end with "3 seconds".
+ * "[0-3s] A fox", "3s, a fox", "[Hook 0-3s] A fox", "A fox (3s)", "A fox. Duration: 3s", "A fox | 3s | rain", "A fox — 3s",
+ * "(wide, 3s)", "Wide, 3s: A fox", "A fox, 3s" and "狐狸，3秒". English prose may well begin or end with "3 seconds".
  */
 const BETWEEN_MARKS = new RegExp(
   [
     `^${BRACKETED}|${BRACKETED}(?=\\s*(?:$|[:–—-]))`,
-    `(?<=\\S)[\\s,;([]{1,3}(?:duration|时长)\\s*:\\s*${LENGTH}\\s*[)\\].。]{0,3}`,
+    `^${LENGTH}(?<!(?:second|minute)s?)(?=\\s*[,:–—-])`,
+    `(?<=^[[【][^[\\]【】\\d]{1,20})\\s*(?=[^\\]】]*[:s秒分])${SPAN}(?=[\\]】])`,
+    `(?<=[\\p{L}\\p{N}\\p{P}])[\\s,;([]{1,3}(?:duration|时长)\\s*:\\s*${LENGTH}\\s*[)\\].。]{0,3}`,
     `${NO_LIST}(?:\\s*[|·•–—]|\\s-\\s)\\s*${LENGTH}(?=\\s*(?:[|·•–—]|\\s-\\s|$))`,
     `(?<!\\d(?=,\\d))\\s*[,;]\\s*${NO_AGE}${LENGTH}(?=\\s*[)\\]】:])`,
     `${NO_LIST}\\s*[,;]\\s*${NO_AGE}${NUMBER}\\s*s(?:ec)?\\.?$`,
-    `(?<=\\p{sc=Han}[”」"]?)[,、\\s]\\s*${LENGTH}[。.]?$`,
+    `(?<=\\p{sc=Han}[”」"]?)[,、\\s]\\s*${LENGTH}[。.;]?$`,
   ].join('|'),
   'iu',
 )
@@ -124,7 +126,7 @@ export function cutTime(line: string, isNamed: boolean, filmRange: RangeReader) 
   const { 0: time, index } = found || { 0: text.slice(0, size), index: 0 }
   if (!isShotTime(time)) return { time: '', words: line }
   const [before, after] = [line.slice(0, index), line.slice(index + time.length)]
-  const joint = /^\s*([:：,，。]|$)/.test(after) ? '' : ' '
+  const joint = /^\s*([:：,，。\]】]|$)/.test(after) ? '' : ' '
   const words = before.trim() ? before + joint + after.trim() : withoutMarks(after)
   return { time: time.replace(/^[\s,;]+/, ''), words }
 }

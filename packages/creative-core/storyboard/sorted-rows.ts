@@ -55,12 +55,23 @@ function findNames(rows: readonly Cells[], hasHeading: boolean) {
     return namesColumns(cells) && (isBelowTitles || known === width) ? known : 0
   })
   const at = counts.indexOf(Math.max(1, ...counts))
-  const [first] = top
-  const isMarked = hasHeading && first && !first.some(cell => areTimes([cell]))
-  if (at < 0) return isMarked ? [first.some(isColumnName) ? 0 : 1, 1] : [0, 0]
+  if (at < 0) {
+    const marked = hasHeading && !top[0]?.some(cell => areTimes([cell])) ? 0 : undefined
+    const other = marked ?? top.findIndex((cells, index) => namesTimes(cells, rows.slice(index + 1)))
+    return top[other] ? [other + (top[other].some(isColumnName) ? 0 : 1), other + 1] : [0, 0]
+  }
   const start = at && areHalves(top.slice(at - 1)) ? at - 1 : at
   return [start, areHalves(top.slice(start)) ? start + 2 : start + 1]
 }
+
+/** Whether a row is none itself, but stands above a column of times. Its names may be in any language. */
+const namesTimes = (names: Cells, rows: readonly Cells[]) =>
+  filled(names).length > 2 &&
+  !names.some(cell => areTimes([cell])) &&
+  names.some((name, index) => {
+    const cells = rows.flatMap(row => row[index]?.trim() || [])
+    return name.trim() && cells.length > 1 && areTimes(cells)
+  })
 
 /** "Shot | Picture | | Length" may stand above " | Size | Action | ". */
 const areHalves = ([upper = [], lower = []]: readonly Cells[]) =>

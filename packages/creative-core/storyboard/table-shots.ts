@@ -1,8 +1,8 @@
 import type { DocumentBlock } from '#creative-core/markdown/document-blocks'
-import { headingOf, type Heading } from './column-headings.ts'
-import { isShotNumber, onlyCounts } from './shot-beginning.ts'
+import { headingOf, saysNothing, type Heading } from './column-headings.ts'
+import { isShotNumber, onlyCounts, readShotBeginning } from './shot-beginning.ts'
 import type { OwnColumns, ShotRow } from './shot-rows.ts'
-import { areTimes, saysMoreThanTime } from './shot-times.ts'
+import { areTimes, cutTime, rangeReader, saysMoreThanTime } from './shot-times.ts'
 import { filled, sortRows, type Cells } from './sorted-rows.ts'
 import { storyboardFields, storyboardTextFields } from './storyboard-document.ts'
 import { exportedColumn, exportedReferences } from './storyboard-table.ts'
@@ -18,12 +18,16 @@ export function shotsInTables(blocks: readonly DocumentBlock[], columns: OwnColu
 
   const around = readSurroundings(columns)
   const shots: ShotRow[] = []
+  const counts = tables.map(rows => rows.some(({ kind, cells }) => kind === 'names' && countShots(cells)))
   for (const [at, block] of blocks.entries()) {
     for (const line of linesOf(block)) around.read(line, block.type === 'heading')
+    // beside shots with numbers or times, a table without either lists characters or props
+    const isAside = block.hasHeading && !counts[at] && counts.includes(true)
     const below = tables[at]!.flatMap(({ kind, cells }) => (kind === 'shot' ? [cells] : []))
     let read: ReturnType<typeof columnReader> | undefined
     for (const { kind, cells } of tables[at]!)
-      if (kind === 'names') read = columnReader(cells, below, columns)
+      if (isAside) around.read(filled(cells).join(' · '), false)
+      else if (kind === 'names') read = columnReader(cells, below, columns)
       else if (kind === 'shot') {
         read ??= columnReader([], below, columns)
         const { texts, ...shot } = read(cells)
@@ -44,6 +48,10 @@ const tellShots = (names: Cells) =>
   names.some(name => storyboardFields.some(field => field === headingOf(name))) ||
   names.filter(headingOf).length > 1
 
+/** Whether names say that there is a number or a time for each shot. */
+const countShots = (names: Cells) =>
+  names.some(name => /^(number|durationSeconds|time|start)$/.test(headingOf(name) ?? ''))
+
 type Column = { index: number; name: string; heading: Heading | undefined; cells: Cells }
 
 /** Judges each column by its name and all of its cells, before any of them is read. */
@@ -60,18 +68,23 @@ function columnReader(names: Cells, rows: readonly Cells[], own: OwnColumns) {
   own.add(columns.flatMap(({ name }) => exportedColumn(name) ?? []))
   const times = findTimes(columns)
   const isDescribed = columns.some(({ heading }) => heading === 'description')
-  const references = columns.findIndex(({ heading }) => heading === 'references')
+  const [number, references] = (['number', 'references'] as const).map(name =>
+    columns.findIndex(({ heading }) => heading === name),
+  ) as [number, number]
 
   const readers = columns.map(column => {
     const { name, heading, cells } = column
+    const exported = exportedColumn(name)?.id
+    const isExported = exported !== undefined || name === heading // with each cell as it was
     const says = (cell: string) =>
       cell !== '' &&
+      (isExported || !saysNothing(cell)) &&
       !(times.includes(column) && !saysMoreThanTime(cell)) &&
       !(heading === 'number' && onlyCounts(cell.trim())) &&
       !(heading === 'references' && cell.startsWith('['))
     const isOwn = cells.some(says) && (heading === 'number' || (name && (isDescribed || heading === 'notes')))
     const ownPlace = () => (name ? own.placeOf(name) : own.placeOfNote(cells[0]!))
-    const known = exportedColumn(name)?.id ?? storyboardTextFields.find(field => field === heading)
+    const known = exported ?? storyboardTextFields.find(field => field === heading)
     const place = known ?? (isOwn ? ownPlace() : 'description')
     const isMerged = heading === 'scene' && references < 0 // one cell may go over all shots of a scene
     let last = ''
@@ -80,11 +93,19 @@ function columnReader(names: Cells, rows: readonly Cells[], own: OwnColumns) {
       return says(last) ? [[place, last]] : []
     }
   })
-  return (row: Cells): ShotRow => ({
-    texts: row.flatMap((cell, index) => readers[index]!(cell)),
-    time: times.flatMap(({ index }) => row[index] || []).join(' - '),
-    references: row[references]?.startsWith('[') ? exportedReferences(row[references]) : [],
-  })
+  const filmRange = rangeReader(columns.flatMap(({ cells }) => cells))
+  return (row: Cells): ShotRow => {
+    const texts = row.flatMap((cell, index) => readers[index]!(cell))
+    let time = times.flatMap(({ index }) => row[index] || []).join(' - ')
+    // where no column tells it, it may stand behind the shot's number or among its words, as in a list
+    time ||= readShotBeginning(row[number] ?? '', '', filmRange).time
+    for (const [at, [place, text]] of texts.entries()) {
+      const told = !time && place === 'description' && cutTime(text, false, filmRange)
+      if (told && told.time) [time, texts[at]] = [told.time, [place, told.words]]
+    }
+    const isRead = row[references]?.startsWith('[')
+    return { texts, time, references: isRead ? exportedReferences(row[references]!) : [] }
+  }
 }
 
 /** The column with the lengths of shots, or those with their beginnings and ends. */
@@ -93,11 +114,12 @@ function findTimes(columns: readonly Column[]) {
   const cues = [...named('start'), ...named('end')]
   if (named('durationSeconds').length) return named('durationSeconds')
   if (cues.length > 1) return cues
+  const areKnown = columns.some(({ heading }) => storyboardFields.some(field => field === heading))
   const times = columns.filter(({ name, heading, cells }) => {
     if (heading === 'time' || heading === 'start') return cells.length && areTimes(cells, true)
-    // under a name that says nothing of time, bare numbers and minutes are something else
+    // beside names that we know, bare numbers and minutes below another one are something else
     const hasUnit = (cell: string) => /[^\d.,\s]/.test(cell) && !/\d\s*(m|分)/i.test(cell)
-    return !heading && cells.length && areTimes(cells) && (!name || cells.every(hasUnit))
+    return !heading && cells.length && areTimes(cells) && (!name || !areKnown || cells.every(hasUnit))
   })
   return times.slice(-1)
 }

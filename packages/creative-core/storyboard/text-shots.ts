@@ -1,4 +1,5 @@
 // i18n-ignore-file: these are words that files have
+import { saysNothing } from './column-headings.ts'
 import type { OwnColumns, ShotRow } from './shot-rows.ts'
 import type { OutlineLine, Test } from './shot-outline.ts'
 import { isShotTime, saysMoreThanTime, areTimes } from './shot-times.ts'
@@ -40,6 +41,7 @@ function openShot(first: OutlineLine, texts: ShotRow['texts'], columns: OwnColum
     present = described
   }
   function tell({ heading, name, words }: NonNullable<OutlineLine['label']>, text: string) {
+    if (words && saysNothing(words)) return
     const mayBeTime = /^(durationSeconds|time|start|end)$/.test(heading)
     const isTime = mayBeTime && (isShotTime(words) || areTimes([words], true))
     if (isTime) row.time = heading === 'end' && row.time ? `${row.time} - ${words}` : row.time || words
