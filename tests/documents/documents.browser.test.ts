@@ -241,16 +241,31 @@ test('each plain text undoes its own words and no others, and its lines end as t
   }
 
   // a picture lands where it was dropped, though the user writes on elsewhere, and is one step as well
+  const dropPictures = (selector: string, count: number) =>
+    app.page.$eval(
+      `${VIEW} ${selector}`,
+      (line, count) => {
+        const dataTransfer = new DataTransfer()
+        for (let number = 0; number < count; number++)
+          dataTransfer.items.add(new File(['<svg xmlns="http://www.w3.org/2000/svg"/>'], `${number}.svg`))
+        const { x, y } = line.getBoundingClientRect()
+        const place = { clientX: x + 600, clientY: y + 9, bubbles: true, cancelable: true }
+        line.dispatchEvent(new DragEvent('drop', { dataTransfer, ...place }))
+      },
+      count,
+    )
   await append('typed', PLAIN)
-  await app.page.$eval(`${VIEW} .cm-line`, line => {
-    const dataTransfer = new DataTransfer()
-    dataTransfer.items.add(new File(['<svg xmlns="http://www.w3.org/2000/svg"/>'], 'shot.svg'))
-    const { x, y } = line.getBoundingClientRect()
-    const place = { clientX: x + 600, clientY: y + 9, bubbles: true, cancelable: true }
-    line.dispatchEvent(new DragEvent('drop', { dataTransfer, ...place }))
-  })
+  await dropPictures('.cm-line', 2)
   await app.page.keyboard.type(' on')
-  await expect.poll(() => stored('notes/win.md')).toMatch(/^# Plan!\[\]\(\S+\.svg\)\r\n\r\nfox\r\ntyped on$/)
+  const withPictures = /^# Plan(!\[\]\(\S+?\.svg\)){2}\r\n\r\nfox\r\ntyped on$/
+  await expect.poll(() => stored('notes/win.md')).toMatch(withPictures)
+  await app.press('Control', 'z')
+  await expect.poll(() => stored('notes/win.md')).toBe('# Plan\r\n\r\nfox\r\ntyped on')
+
+  // undo is for the text where something was dropped, whatever had the focus
+  await button('富文本', VIEW)
+  await dropPictures('.textNodeMarkdown h1', 1)
+  await expect.poll(() => stored('notes/win.md')).toMatch(/^# Plan!\[\]\(\S+\.svg\)\r\n/)
   await app.press('Control', 'z')
   await expect.poll(() => stored('notes/win.md')).toBe('# Plan\r\n\r\nfox\r\ntyped on')
 })
@@ -510,6 +525,14 @@ test('search jumps to a match, and replaces only what is still as it was found',
   await click('button.match')
   const selected = () => app.page.evaluate(() => getSelection()!.toString())
   await expect.poll(selected).toBe('second')
+  // also while its tab is behind another one
+  await open('mark.log')
+  await app.page.waitForSelector('.ext-view[data-path="mark.log"][data-active]')
+  await app.page.focus('.dv-active-tab')
+  await app.press('Control', 'Shift', 'F')
+  await click('button.match')
+  await expect.poll(selected).toBe('second')
+  await app.page.waitForSelector(`${VIEW}[data-path="notes/b.txt"] ${PLAIN}:focus`)
 })
 
 test('the text of a node is edited in both panels, and its tab goes with it', async () => {
