@@ -71,6 +71,19 @@ describe('edits', () => {
     expect(() => append({ ...columns[0]!, type: 'text' })).toThrow(refused('columnValue'))
   })
 
+  test('a table that was corrected elsewhere replaces no shot that it repeats', () => {
+    const shots = ['A fox', 'Rain', 'Rain', ''].map((description, at) => shot({ id: `${at}`, description }))
+    const earlier = normalizeStoryboard({ shots: shots.with(2, { ...shots[2]!, dialogue: 'Hello' }) })
+    const corrected = ['Dawn', 'Rain', 'A fox', 'Rain', '', 'Rain'].map(description => shot({ description }))
+    corrected[1]!.dialogue = 'Hello'
+    corrected[2]!.sound = 'Wind'
+    const change = withImport(earlier, { screenplay: '', shots: corrected, columns: [] }, 'replace')
+    expect(change.shots!.map(({ id }) => (id.length > 1 ? 'new' : id))).toEqual([
+      ...['new', '2', '0'],
+      ...['1', 'new', 'new'],
+    ])
+  })
+
   test('a stored board of any shape can be read', () => {
     const read = normalizeStoryboard({
       shots: [null, { id: 'a', scene: 3 }],

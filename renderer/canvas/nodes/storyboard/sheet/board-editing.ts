@@ -10,6 +10,7 @@ import {
   distinctReferences,
   withColumns,
   withImport,
+  withKnownIds,
   withSettings,
   withShotReferences,
   type ColumnLayout,
@@ -63,10 +64,11 @@ export function boardEditing(
 
   return {
     setShots: (shots: readonly Partial<StoryboardShot>[], revision?: string) =>
-      commit(
-        ({ settings }) => ({ shots: shots.map(shot => normalizeStoryboardShot(shot, settings.duration)) }),
-        revision,
-      ),
+      commit(board => {
+        const whole = shots.map(shot => normalizeStoryboardShot(shot, board.settings.duration))
+        const given = new Set(shots.map(({ id }) => id))
+        return { shots: withKnownIds(board.shots, whole, ({ id }) => !given.has(id)) }
+      }, revision),
     updateShots: (operations: readonly StoryboardOperation[], revision?: string) =>
       commit(board => ({ shots: applyStoryboardChanges(board, operations) }), revision),
     setSettings: (change: SettingsChange, revision?: string) =>
