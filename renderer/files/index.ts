@@ -18,7 +18,7 @@ export {
 } from './file-references.ts'
 export { guardWorkspaceFileClient } from './guarded-file-client.ts'
 export { announceFiles, announceNameChange, onNameChange } from './name-changes.ts'
-export { pastedFiles } from './pasted-files.ts'
+export { hasWords, pastedFiles } from './pasted-files.ts'
 export { readDataUrl } from './read-data-url.ts'
 export { createRevisionTracker, type RevisionTracker } from './revision-tracker.ts'
 export { requireConfirmedRevisions, revisionOf } from './tree-revisions.ts'

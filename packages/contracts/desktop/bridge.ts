@@ -125,7 +125,14 @@ type PageMembers = {
   onUpdateStatus(listener: (status: UpdateStatus) => void): () => void
 }
 
-export type ClipboardMedia = { name: string; type: string; /** Base64 */ data: string }
+export type ClipboardMedia = {
+  name: string
+  type: string
+  /** Base64 */
+  data: string
+  /** What was copied, if the image may only be a picture of it. */
+  html?: string
+}
 
 /** Whether agents may use this device for the signed-in account, and where they work. */
 export type ComputerStatus = { enabled: boolean; directory: string; platform?: string; error?: string }

@@ -30,6 +30,11 @@ test.each<[what: string, items: Array<Record<string, Uint8Array | null>>, names:
   for (const { data } of media) expect(data).toBe('iVBORw==')
 })
 
+test('an image comes with the words that it may only be a picture of', async () => {
+  const items = [{ 'text/html': new TextEncoder().encode('<td>Länge'), 'image/png': png }]
+  expect(await readClipboardMedia(clipboard(items))).toMatchObject([{ html: '<td>Länge' }])
+})
+
 test('what is too large or no image is refused', async () => {
   const target = clipboard()
   await writeClipboardText(target, 'x'.repeat(10 * MiB))

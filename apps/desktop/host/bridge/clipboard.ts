@@ -26,7 +26,15 @@ export async function readClipboardMedia(clipboard: ShellClipboard): Promise<Cli
     if (!bytes) continue
     if (bytes.length > MAX_IMAGE_READ) throw failure('图片过大', 413)
     const name = `pasted-image.${type.slice('image/'.length)}`
-    return [{ name, type, data: Buffer.from(bytes).toString('base64') }]
+    const html = item.types.includes('text/html') ? await item.read('text/html') : null
+    return [
+      {
+        name,
+        type,
+        data: Buffer.from(bytes).toString('base64'),
+        ...(html && { html: Buffer.from(html).toString() }),
+      },
+    ]
   }
   return []
 }

@@ -163,7 +163,7 @@ export function useMediaIntake({ canvas, element, active, files }: MediaIntakeOp
   return {
     /** Takes what the system's clipboard holds, with its text, where no paste event brings it. */
     async pasteFiles(at: CanvasPoint, text: string) {
-      const media = await readClipboardMediaFiles().catch(error => {
+      const media = await readClipboardMediaFiles({ butNotOfWords: text.trim() !== '' }).catch(error => {
         if (!text.trim()) throw error
         return []
       })
