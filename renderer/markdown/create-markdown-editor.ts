@@ -62,8 +62,12 @@ export function createMarkdownEditor({
       ...followOrigin(context.resource.path),
       transformPastedHTML: pastedToEditorHtml,
       clipboardTextSerializer: copiedText,
-      handlePaste: (_view, { clipboardData: data }) =>
-        (editor.isEditable && data && putBack(data)) || pasteMarkdown(editor, data, context.resource.path),
+      handlePaste(view, { clipboardData: data }) {
+        view.dispatch(closeHistory(view.state.tr)) // what was typed just before stays a step of its own
+        return (
+          (editor.isEditable && data && putBack(data)) || pasteMarkdown(editor, data, context.resource.path)
+        )
+      },
     },
     onTransaction: () => onBlock?.(blockStyle(editor)),
     onUpdate({ transaction }) {

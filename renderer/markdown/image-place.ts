@@ -12,8 +12,10 @@ export type PutImage = (src: string) => boolean
 export function placeForImages(editor: Editor, drop?: DragEvent): PutImage {
   const { view, state } = editor
   const pointed = drop && view.posAtCoords({ left: drop.clientX, top: drop.clientY })
-  // who takes the drop keeps it from the editor, and its line would stay
-  if (drop) view.dom.dispatchEvent(new Event('dragend'))
+  if (drop) {
+    view.dom.dispatchEvent(new Event('dragend')) // who takes the drop keeps it from the editor, and its line would stay
+    view.focus() // the next keys are for this text, such as those that undo
+  }
   let { from, to } = pointed ? { from: pointed.pos, to: pointed.pos } : state.selection
   const selected = state.doc.slice(from, to)
   /** The last change of the text, if it was a picture from here: with the next one it is one step of undo. */

@@ -9,6 +9,7 @@ import {
   type Schema,
 } from '@tiptap/pm/model'
 import type { EditorState, Selection } from '@tiptap/pm/state'
+import { CellSelection } from '@tiptap/pm/tables'
 import { readEditorBlocks } from './editor-document.ts'
 import { isInCell } from './editor-extensions.ts'
 import { followedText } from './follow-origin.ts'
@@ -29,13 +30,28 @@ const insertCode = (editor: Editor, code: string) =>
   editor.commands.command(({ tr }) => !!tr.insertText(code).scrollIntoView())
 
 /** Cells have no blocks: there, each line of a longer text ends in a break. */
-function insertLines(editor: Editor, copied: string) {
-  const lines = copied.trim().split(/\s*\n\s*/)
-  const [first, ...others] = lines.map(text => ({ type: 'text', text }))
-  return (
-    others.length > 0 &&
-    editor.commands.insertContent([first!, ...others.flatMap(line => [{ type: 'hardBreak' }, line])])
-  )
+const insertLines = (editor: Editor, copied: string) =>
+  copied.trim().includes('\n') &&
+  editor.commands.insertContent(Fragment.from(cellLines(editor.schema, copied)))
+
+function cellLines(schema: Schema, copied: string) {
+  const [first, ...others] = copied
+    .trim()
+    .split(/\s*\n\s*/)
+    .map(line => schema.text(line))
+  return [first!, ...others.flatMap(line => [schema.nodes.hardBreak!.create(), line])]
+}
+
+/** Each of the selected cells, as with a table that is copied. */
+function fillCells(editor: Editor, cells: CellSelection, words: readonly EditorNode[]) {
+  const paragraph = editor.schema.nodes.paragraph!.create(null, words)
+  return editor.commands.command(({ tr }) => {
+    cells.forEachCell(({ content }, at) => {
+      const start = tr.mapping.map(at + 1)
+      tr.replaceWith(start, start + content.size, paragraph)
+    })
+    return true
+  })
 }
 
 /**
@@ -49,9 +65,13 @@ export function insertMarkdown(editor: Editor, text: string, copied: string) {
   if (!line) return false // the editor itself knows what blanks are
   const isLine = !line.includes('\n')
   const blocks =
-    isLine && $from.parentOffset ? [lineBehindWords(schema, line)] : readEditorBlocks(schema, text)
+    isLine && $from.parent.isTextblock && $from.parentOffset
+      ? [lineBehindWords(schema, line)]
+      : readEditorBlocks(schema, text)
   const [first, ...others] = blocks
   const isParagraph = first?.type.name === 'paragraph' && !others.length
+  if (selection instanceof CellSelection)
+    return fillCells(editor, selection, isParagraph ? first.children : cellLines(schema, copied))
   const isPlain = isLine && isParagraph && first.children.every(node => node.isText && !node.marks.length)
   const item = isLine ? undefined : itemOf($from)
   // in an empty line, a paragraph stays as it is spelled

@@ -151,6 +151,10 @@ test('a new file saves itself, and overwrites nobody', async () => {
   await expect.poll(() => stored('mark.log')).toBe('\ufeffa,b,c')
   await open('gbk.log')
   await app.page.waitForSelector(`${VIEW} ${PLAIN}[aria-readonly=true]`)
+  const shown = await texts(`${VIEW} .cm-line`)
+  await click(`${VIEW} ${PLAIN}`)
+  for (const key of ['Enter', 'Backspace', 'x'] as const) await app.press(key)
+  expect(await texts(`${VIEW} .cm-line`)).toEqual(shown)
 })
 
 test('what is typed from the naming of a new file on is its text, unless the user goes elsewhere', async () => {

@@ -251,20 +251,33 @@ test('words that are copied from within a line bring nothing of its block along'
   expect(faults).toEqual([])
 })
 
-test('cells that are cut and pasted at once are where they were', async () => {
-  const table = '| Shot | Who | Where |\n| --- | --- | --- |\n| 1 | Anna | Sea |'
-  const became = await page.evaluate(table => {
-    const { editor } = window.edit(table)
-    const cells: number[] = []
-    editor.state.doc.descendants((node, at) => void (node.type.name === 'tableCell' && cells.push(at)))
-    editor.commands.setCellSelection({ anchorCell: cells[0]!, headCell: cells[1]! })
-    const clipboardData = new DataTransfer()
-    for (const type of ['cut', 'paste'])
-      editor.view.dom.dispatchEvent(new ClipboardEvent(type, { clipboardData, cancelable: true }))
-    return window.written
-  }, table)
-  expect(became).toBe(table)
-})
+test.each([
+  [undefined, '| Shot | Who | Where |\n| --- | --- | --- |\n| 1 | Anna | Sea |'],
+  [
+    '*at* dusk',
+    '| Shot      | Who       | Where |\n| --------- | --------- | ----- |\n| *at* dusk | *at* dusk | Sea   |',
+  ],
+  [
+    'at\n\ndusk',
+    '| Shot       | Who        | Where |\n| ---------- | ---------- | ----- |\n| at<br>dusk | at<br>dusk | Sea   |',
+  ],
+])(
+  'cells that are cut and pasted at once are where they were, and %j fills each that is selected',
+  async (words, table) => {
+    const became = await page.evaluate(words => {
+      const { editor } = window.edit('| Shot | Who | Where |\n| --- | --- | --- |\n| 1 | Anna | Sea |')
+      const cells: number[] = []
+      editor.state.doc.descendants((node, at) => void (node.type.name === 'tableCell' && cells.push(at)))
+      editor.commands.setCellSelection({ anchorCell: cells[0]!, headCell: cells[1]! })
+      const clipboardData = new DataTransfer()
+      if (words) clipboardData.setData('text/plain', words)
+      for (const type of words ? ['paste'] : ['cut', 'paste'])
+        editor.view.dom.dispatchEvent(new ClipboardEvent(type, { clipboardData, cancelable: true }))
+      return window.written
+    }, words)
+    expect(became).toBe(table)
+  },
+)
 
 test('code that is cut together with the text below it and pasted at once is where it was', async () => {
   const text = '```js\nrun()\n```\n\nRain\n\nSnow'

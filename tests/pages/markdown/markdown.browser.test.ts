@@ -384,15 +384,18 @@ test.each([
           editor.commands.deleteRange({ from: at + place, to: at + place + 1 })
           editor.commands.focus(at + place)
         })
+        const before = window.written
         const clipboardData = new DataTransfer()
         clipboardData.setData('text/plain', lines)
         editor.view.dom.dispatchEvent(new ClipboardEvent('paste', { clipboardData, cancelable: true }))
-        return window.written
+        const after = window.written
+        editor.commands.undo() // what was done just before is another step
+        return [after, window.written === before]
       },
       markdown,
       lines,
     )
-    expect(pasted).toBe(written)
+    expect(pasted).toEqual([written, true])
   },
 )
 

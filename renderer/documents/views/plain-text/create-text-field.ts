@@ -15,7 +15,7 @@ import {
   RangeSetBuilder,
   type Extension,
 } from '@codemirror/state'
-import { Decoration, dropCursor, EditorView, keymap, type ViewUpdate } from '@codemirror/view'
+import { Decoration, dropCursor, EditorView, keymap, type Command, type ViewUpdate } from '@codemirror/view'
 import type { Span } from '#renderer/documents/literal-matches'
 import { changedLines } from './changed-lines.ts'
 import { enterChanges, withLineFeeds, type FieldChange } from './line-ends.ts'
@@ -55,6 +55,8 @@ export function createTextField({ parent, text, identity, onChange, transfer, ..
   const settings = new Compartment()
   /** Places that move along with the words around them. */
   const places = new Set<Span>()
+  /** Where the latest change put something, if it did. */
+  let filled: Span | undefined
   /** What is being pasted or dropped. */
   let coming: DataTransfer | null = null
   /** The latest change came from elsewhere. What the user types is no part of its step, nor the other way round. */
@@ -97,6 +99,7 @@ export function createTextField({ parent, text, identity, onChange, transfer, ..
 
   function follow({ docChanged, changes, transactions, state }: ViewUpdate) {
     if (!docChanged) return
+    filled = undefined
     for (const place of places)
       Object.assign(place, { start: changes.mapPos(place.start), end: changes.mapPos(place.end) })
     formerFields.delete(identity)
@@ -169,6 +172,7 @@ export function createTextField({ parent, text, identity, onChange, transfer, ..
     holdPlace(drop?: DragEvent) {
       const dropped = drop && view.posAtCoords({ x: drop.clientX, y: drop.clientY }, false)
       view.contentDOM.dispatchEvent(new Event('dragend')) // who takes the drop keeps it from the editor, and its mark would stay
+      if (drop) view.focus() // the next keys are for this text, such as those that undo
       const place = dropped === undefined ? selection() : { start: dropped, end: dropped }
       places.add(place)
       return place
@@ -178,9 +182,12 @@ export function createTextField({ parent, text, identity, onChange, transfer, ..
       if (!view.dom.isConnected) return false
       const { start, end } = place
       const changes = view.state.changes({ from: start, to: end, insert })
+      // what comes to one place is one step of undo: the history joins only this kind however long it takes
+      const userEvent = filled === place ? 'input.type.compose' : 'input.paste'
       // who is writing elsewhere by now goes on there
-      view.dispatch({ changes, selection: view.state.selection.map(changes, 1), userEvent: 'input.paste' })
+      view.dispatch({ changes, selection: view.state.selection.map(changes, 1), userEvent })
       place.start = place.end = start + insert.length
+      filled = place
       return true
     },
     destroy: () => view.destroy(),
@@ -200,12 +207,15 @@ function stateOf(text: string, former: FormerField | undefined, extensions: Exte
   return EditorState.create({ doc, selection, extensions: [extensions, historyField.init(() => steps)] })
 }
 
+/** The editor's own command would also begin one in a text that can't be written in. */
+const beginLine: Command = view => view.state.readOnly || insertNewline(view)
+
 /** As in the fields of a page. */
 const keys = [
   { key: 'Mod-z', run: undo, preventDefault: true },
   { key: 'Mod-Shift-z', run: redo, preventDefault: true },
   { key: 'Mod-y', mac: 'Mod-Shift-z', run: redo, preventDefault: true },
-  { key: 'Enter', run: insertNewline, shift: insertNewline },
+  { key: 'Enter', run: beginLine, shift: beginLine },
   { key: 'Backspace', run: deleteCharBackwardStrict, shift: deleteCharBackwardStrict },
   ...standardKeymap,
 ]
