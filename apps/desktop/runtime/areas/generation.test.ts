@@ -495,6 +495,24 @@ test('whoever cancels an order of which there is no word is free at once, and it
   expect(await balance()).toBe(before)
 })
 
+test('a picture that comes after its node has given it up leaves the canvas to whoever works there', async () => {
+  const request = order({ prompt: '!lost\n岛', outputDirectory: 'assets/isle' })
+  const data = { taskRequestId: request.requestId, taskOutputPath: '' }
+  const node = { id: 'isle', type: 'remote-imageGenerationNode', position: { x: 0, y: 0 }, data }
+  const viewport = { x: 0, y: 0, zoom: 1 }
+  const content = JSON.stringify({ quorvexCanvas: true, nodes: [node], edges: [], viewport })
+  const written = { operation: 'write', path: '岛.json', revision: null, content, encoding: 'text' }
+  expect((await runtime.ask('POST', '/api/imagine/workspace/files', written)).status).toBe(200)
+  const silence = Promise.withResolvers<void>()
+  questionGate = silence.promise
+  await submit(request)
+  expect((await ask(request.requestId, '/cancel')).body.status).toBe('confirming')
+  silence.resolve()
+  const { images } = await until(request.requestId, 'succeeded')
+  expect(images).toHaveLength(1)
+  expect(await (await runtime.request(fileUrl('岛.json'))).text()).toBe(content)
+})
+
 test('the cloud hears of a cancel while it still owes the answer to the order', async () => {
   const silent = vi.spyOn(TaskTable.prototype, 'unsettled').mockResolvedValue([]) // the app asks nothing by itself
   const answer = Promise.withResolvers<void>()

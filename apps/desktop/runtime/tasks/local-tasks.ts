@@ -13,7 +13,7 @@ import { createCloudJobs } from './cloud-jobs.ts'
 import { createMediaProtocolCheck } from './media-protocol.ts'
 import { createReferenceStaging } from './reference-staging.ts'
 import { removeStaleDownloads } from './result-download.ts'
-import { abandon, requestCancellation, summarizeRequest } from './task-changes.ts'
+import { abandon, giveUp, requestCancellation, summarizeRequest } from './task-changes.ts'
 import { readTaskHistory } from './task-history.ts'
 import type { GenerationTaskRecord, TaskKind, TaskReference } from './task-record.ts'
 import type { TaskServices } from './task-services.ts'
@@ -95,7 +95,7 @@ export function createLocalTasks(options: Omit<TaskServices, 'tasks' | 'accounts
       await ownTask(reference)
       const task = await tasks.change(reference, requestCancellation)
       if (hasEnded(task.result) || task.status === 'saving') return tell(task)
-      return tell(await jobs.cancel(task))
+      return tell(await tasks.change(await jobs.cancel(task), giveUp))
     },
 
     /** The project file of a finished video. */

@@ -44,8 +44,9 @@ export function createResultDelivery({ store, files, cloud, tasks, accounts }: T
       project_id,
       directory,
     )
-    // a newer order owns the node: these results stay in the project and the history
-    if (!nodeId || newest?.request_id !== request_id) return true
+    // a newer order owns the node, or the user has just given this one up, and perhaps deleted the node: these results
+    // stay in the project and the history
+    if (!nodeId || newest?.request_id !== request_id || result.givenUp) return true
     const media = (kind === 'video' ? [result.video] : (result.images ?? [])).filter(item => item != null)
     const items = media.map(({ path = '', mime = '', downloadSource }) => ({ path, mime, downloadSource }))
     const access = {

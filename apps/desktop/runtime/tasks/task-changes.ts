@@ -13,6 +13,7 @@ import { normalizeReferenceHistory } from '#contracts/generation/reference-histo
 import {
   canTransition,
   hasEnded,
+  isGivenUp,
   isServiceStatus,
   isUnanswered,
 } from '#contracts/generation/generation-rules'
@@ -153,6 +154,10 @@ export function requestCancellation(task: GenerationTaskRecord): Change {
     : { ...result, cancellationRequested: true }
 }
 
+/** Whoever cancels is told that it is so, though nobody knows yet. */
+export const giveUp = ({ result }: GenerationTaskRecord): Change =>
+  isGivenUp(result) ? { ...result, givenUp: true } : undefined
+
 export function assertTaskReply(
   { request_id }: GenerationTaskRecord,
   reply: unknown,
@@ -198,7 +203,7 @@ export function takeReply(task: GenerationTaskRecord, reply: TaskResult): Change
 
 function mergeReply(result: TaskResult, { accessToken: _secret, ...reply }: TaskResult): TaskResult {
   const { requestFingerprint, requestFingerprintVersion, orderedBy } = result
-  const { localDownload, cancellationRequested, abandoned } = result
+  const { localDownload, cancellationRequested, givenUp, abandoned } = result
   const histories = [result, reply, reply.parameters ?? {}].map(({ referenceHistory }) => referenceHistory)
   return {
     model: result.model,
@@ -209,6 +214,7 @@ function mergeReply(result: TaskResult, { accessToken: _secret, ...reply }: Task
     requestFingerprintVersion,
     orderedBy,
     localDownload,
+    givenUp,
     abandoned,
     cancellationRequested: (cancellationRequested && !hasEnded(reply)) || undefined,
   }

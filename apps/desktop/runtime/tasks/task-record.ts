@@ -31,6 +31,8 @@ export type TaskResult = GenerationJob & {
   order?: JsonRecord
   /** The cloud has said nothing since then but that it doesn't know the job. */
   missing?: { since: number; askAgain?: number }
+  /** Its node was told that it is cancelled, and waits for it no more: a result that comes all the same isn't put there. */
+  givenUp?: true
   /** Its project has gone: whatever comes of it is dropped. */
   abandoned?: true
   /** What was behind the last failure, masked. For whoever looks into it, never for the page. */

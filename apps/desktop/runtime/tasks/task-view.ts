@@ -6,7 +6,7 @@ import type { GenerationTaskRecord } from './task-record.ts'
 
 /** The task as the page reads it. Of an expired one it also tells which results are safe on this device. */
 export async function presentTask(files: WorkspaceFiles, task: GenerationTaskRecord): Promise<GenerationJob> {
-  const { localDownload, order: _order, orderedBy: _account, ...result } = task.result
+  const { localDownload, order: _order, orderedBy: _account, givenUp: _givenUp, ...result } = task.result
   const { routeState: _route, missing: _missing, abandoned: _abandoned, evidence: _evidence, ...job } = result
   const referenceHistory = normalizeReferenceHistory(job.referenceHistory ?? job.parameters?.referenceHistory)
   const recovery = task.status === 'expired' && localDownload ? await recoverMedia(files, task) : undefined
