@@ -1,6 +1,6 @@
 // i18n-ignore-file: these are words that files have
 
-const NUMBER = '(?:\\d{1,3}[a-z]?|[一二三四五六七八九十]{1,3}|one|two|three|four|five)'
+const NUMBER = '(?:\\d{1,3}[a-z]?|[一二三四五六七八九十]{1,3}|[ivx]{1,4}|one|two|three|four|five)'
 /** "Scene 1: A fox" may be a shot as well, whose scene that is. "Scene 12 burns" is none. */
 export const SCENE_NAME = new RegExp(
   `^\\s*((?:(?:scene|sc\\.|act|part|sequence|场景)\\s*${NUMBER}(?=\\s*(?:[:：,，.([（【–—-]|$)|\\s+\\p{sc=Han})|第\\s*${NUMBER}\\s*幕(?=[\\s\\p{P}]|$)))\\s*`,

@@ -1,6 +1,6 @@
 // i18n-ignore-file: these are words that files have
 import { SCENE_NAME } from './scene-headings.ts'
-import { cutTime, withoutMarks, type RangeReader } from './shot-times.ts'
+import { cutTime, narrow, withoutMarks, type RangeReader } from './shot-times.ts'
 
 const NUMERAL = '[一二三四五六七八九十百]{1,5}'
 const KINDS = '镜头|分镜|镜号|镜'
@@ -9,37 +9,38 @@ const CODE = '\\d{1,4}(?:[.-]\\d{1,3})?[a-ln-rt-z]?'
 /** Such as "Shot 1", "Shot: 1", "镜头一", "第1镜" and "S01". A camera may turn as well: "镜头一转", and be "镜头2米外". */
 const NAME = [
   `(?:shot|frame|panel|clip)\\s*(?:no\\.?\\s*|#\\s*)?\\d{1,4}(?:\\.\\d{1,3})?[a-z]?\\b`,
-  `(?:shot|frame|panel|${KINDS})\\s*[:：]\\s*${CODE}\\s*$`,
-  `(?:${KINDS})\\s*#?\\s*\\d{1,4}(?:[.-]\\d{1,3}(?=\\s*[:：]))?[a-z]?(?![\\d.]*\\s*[\\d米秒分次个号位倍年月日])`,
+  `(?:shot|frame|panel|${KINDS})\\s*:\\s*${CODE}\\s*$`,
+  `(?:${KINDS})\\s*#?\\s*\\d{1,4}(?:[.-]\\d{1,3}(?=\\s*:))?[a-z]?(?![\\d.]*\\s*[\\d米秒分次个号位倍年月日])`,
   `第\\s*\\d{1,4}\\s*个?(?:${KINDS}|画面)`,
   `(?:(?:${KINDS})\\s*${NUMERAL}|第\\s*${NUMERAL}\\s*个?(?:${KINDS}|画面)|s\\d{2,3})(?=\\s|[^\\p{L}\\p{N}]|$)`,
 ].join('|')
-const SHOT = new RegExp(`^(?:[\\s【[(（\\ufe0f]|\\p{Extended_Pictographic})*(?:${NAME})\\s*[】\\])）]?`, 'iu')
+const SHOT = new RegExp(`^(?:[\\s【[(\\ufe0f]|\\p{Extended_Pictographic})*(?:${NAME})\\s*[】\\])]?`, 'iu')
 const COUNT = /^(#?\s*\d{1,4}[.、)）]?|[①-⑳])$/
 /** Also "A-1" and "SC04_SH01". */
 const CREW_CODE = new RegExp(`^#?\\s*(?:[a-z]{1,4}[.-]?)?${CODE}(?:_[a-z]{1,4}\\d{1,4})?[.、)）]?$`, 'i')
 
 /** The bullet or number of a list that markdown doesn't know, or that stands in a line by itself. */
 const SIGN =
-  /^\s*(?:[-*+–•·●▪◦■◆]\s+|[(（]?\d{1,3}(?:[、)）]|\.(?!\d))\s*|[①-⑳]\s*|[一二三四五六七八九十]{1,3}、|\d{1,3}(?:[a-ln-rt-z]\s*[.、):–—-]\s+|\s*[:–—-]\s+(?!\d)))/i
+  /^\s*(?:[-*+–•·●▪◦■◆]\s+|\(?\d{1,3}(?:[、)]|\.(?!\d))\s*|[①-⑳]\s*|\d\ufe0f?\u20e3\s*|[a-z]\)\s+|[一二三四五六七八九十]{1,3}、|\d{1,3}(?:[a-ln-rt-z]\s*[.、):–—-]\s+|\s*[:–—-]\s+(?!\d)))/i
 const TICK = /^\[[ x]\]\s+/i
 
 /** How a line begins that may begin a shot, and its other words. */
 export type ShotBeginning = { sign: string; isNamed: boolean; scene: string; time: string; words: string }
 
 /** What a board tells by itself, as it counts its shots. */
-export const onlyCounts = (text: string) => COUNT.test(text) || SHOT.exec(text)?.[0].length === text.length
+export const onlyCounts = (text: string) =>
+  COUNT.test(text) || SHOT.exec(narrow(text))?.[0].length === text.length
 export const isShotNumber = (text: string) => onlyCounts(text) || CREW_CODE.test(text)
 
 export function readShotBeginning(line: string, listSign: string, filmRange: RangeReader): ShotBeginning {
-  const [sign] = (!listSign && SIGN.exec(line)) || [listSign]
+  const [sign] = (!listSign && SIGN.exec(narrow(line))) || [listSign]
   const text = line
     .slice(listSign ? 0 : sign.length)
     .trimStart()
     .replace(TICK, '')
-  const [, scene = ''] = SCENE_NAME.exec(text) ?? []
+  const [, scene = ''] = SCENE_NAME.exec(narrow(text)) ?? []
   const inScene = scene ? withoutMarks(text.slice(scene.length)) : text
-  const [name = ''] = SHOT.exec(inScene) ?? []
+  const [name = ''] = SHOT.exec(narrow(inScene)) ?? []
   const words = name ? withoutMarks(inScene.slice(name.length)) : inScene
   return { sign: sign.trim(), isNamed: name !== '', scene, ...cutTime(words, words !== text, filmRange) }
 }

@@ -44,7 +44,7 @@ const BETWEEN_MARKS = new RegExp(
 const LATEST = 360
 
 /** Input methods for Chinese write the same signs wider. */
-const narrow = (text: string) =>
+export const narrow = (text: string) =>
   text.replace(/[！-～]/g, sign => String.fromCharCode(sign.charCodeAt(0) - 0xfee0))
 
 /** "1 min 30" is 1:30. A fourth part counts frames. */
@@ -56,6 +56,9 @@ function secondsOf(time: string) {
   if (parts.length === 1 && /[m分'′]/i.test(time)) parts.push(0)
   return parts.slice(0, 3).reduce((sum, part) => 60 * sum + part, 0)
 }
+
+/** Of a shooting, or of a story. */
+export const isHour = (time: string) => CLOCK.test(time) && secondsOf(time) > LATEST
 
 function rangeAt(text: string) {
   const [all = '', first = '', to = '', second = ''] = RANGE.exec(text) ?? []
@@ -102,8 +105,7 @@ export function rangeReader(lines: readonly string[] = []) {
     const [after] = /^\s*[:：,，、|–—-]*\s*/.exec(text.slice(all.length))!
     // "2 to 3 seconds later"
     const isApart = /[)\]】]$/.test(all) || after.trim() || second.includes(':') || !/[a-z至到]/i.test(to)
-    const isHour = CLOCK.test(first) && from > LATEST
-    const isOfFilm = from === last || (/[:s秒]|min|分钟/i.test(second) && isApart && !isHour)
+    const isOfFilm = from === last || (/[:s秒]|min|分钟/i.test(second) && isApart && !isHour(first))
     if (!isOfFilm || end <= from || end - from > LONGEST_SHOT_SECONDS) return
     last = end
     return all.length + after.length
@@ -150,9 +152,11 @@ export function areTimes(cells: readonly string[], mayHaveWords = false) {
   const read = rangeReader()
   return cells.every(cell => {
     const text = narrow(cell).trim()
-    const longest = CLOCK.test(text) ? LATEST : LONGEST_SHOT_SECONDS
-    const isTime = ONLY_TIME.test(text) && !/\d\s*m$|:\d$/i.test(text) && secondsOf(text) <= longest // 16:9 is none
+    const isTime = ONLY_TIME.test(text) && !/\d\s*m$|:\d$/i.test(text) && !isHour(text) // 16:9 is none
     const size = read(cell)
-    return isTime || (size !== undefined && (mayHaveWords || size === cell.length))
+    return (
+      (isTime && secondsOf(text) <= LONGEST_SHOT_SECONDS) ||
+      (size !== undefined && (mayHaveWords || size === cell.length))
+    )
   })
 }

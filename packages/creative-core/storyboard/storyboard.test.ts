@@ -565,6 +565,28 @@ describe('import', () => {
         { description: '雪', durationSeconds: 4 },
       ],
     ],
+    [
+      'Shot\tDescription\tStart\tEnd\n1\tPier\t09:30\t10:15\n2\tSea\t10:15\t11:00',
+      'auto',
+      [
+        { description: 'Pier', durationSeconds: 9, custom: { 'column:End': '10:15' } },
+        { description: 'Sea' },
+      ],
+    ],
+    [
+      '| 角色 | 年龄 |\n|--|--|\n| 小满 | 8 |\n\n| 镜号 | 画面 |\n|--|--|\n| 1 | 雪 |',
+      'auto',
+      [{ description: '雪', custom: { 'column:备注': '角色 · 年龄\n小满 · 8' } }],
+    ],
+    [
+      'ACT I\n1️⃣ A fox\n2️⃣ Snow\nACT II\n3️⃣ Rain',
+      'auto',
+      [
+        { scene: 'ACT I', description: 'A fox' },
+        { description: 'Snow' },
+        { scene: 'ACT II', description: 'Rain' },
+      ],
+    ],
     ['1\nA fox\n\n2\nSnow', 'auto', [{ description: 'A fox' }, { description: 'Snow' }]],
     [
       'Night.\n\n0-3s: A fox\n3-5s: Snow\n\nHappy to see Anna, he waves.\n\nI can also shoot on Friday.\n\nLet me know if anything changes, she says.',

@@ -2,7 +2,7 @@ import type { DocumentBlock } from '#creative-core/markdown/document-blocks'
 import { headingOf, saysNothing, type Heading } from './column-headings.ts'
 import { isShotNumber, onlyCounts, readShotBeginning } from './shot-beginning.ts'
 import type { OwnColumns, ShotRow } from './shot-rows.ts'
-import { areTimes, cutTime, rangeReader, saysMoreThanTime } from './shot-times.ts'
+import { areTimes, cutTime, isHour, rangeReader, saysMoreThanTime } from './shot-times.ts'
 import { filled, sortRows, type Cells } from './sorted-rows.ts'
 import { storyboardFields, storyboardTextFields } from './storyboard-document.ts'
 import { exportedColumn, exportedReferences } from './storyboard-table.ts'
@@ -113,7 +113,7 @@ function findTimes(columns: readonly Column[]) {
   const named = (name: Heading) => columns.filter(({ heading }) => heading === name).slice(0, 1)
   const cues = [...named('start'), ...named('end')]
   if (named('durationSeconds').length) return named('durationSeconds')
-  if (cues.length > 1) return cues
+  if (cues.length > 1 && !cues.every(({ cells }) => cells.every(isHour))) return cues
   const areKnown = columns.some(({ heading }) => storyboardFields.some(field => field === heading))
   const times = columns.filter(({ name, heading, cells }) => {
     if (heading === 'time' || heading === 'start') return cells.length && areTimes(cells, true)
