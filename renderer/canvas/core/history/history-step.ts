@@ -22,6 +22,8 @@ export type AsideState = {
   isGrowing?: () => boolean
   /** It can't be undone now. */
   isLocked?: () => boolean
+  /** Undo and redo take the step before it as well: both were done at once. */
+  isRest?: boolean
 }
 
 /** Who has written nothing for so long is no longer at it, though the caret may still be there. */

@@ -21,14 +21,17 @@ export async function rememberPrompts<Result>(
   } finally {
     const changed = before.filter(({ id, prompts }) => !sameJson(prompts, read(id)))
     if (changed.length)
-      recordAside(() => {
-        for (const each of changed) {
-          const node = graph.findNode(each.id)
-          if (!node) continue
-          const shown = read(each.id)
-          Object.assign(node.data, each.prompts)
-          each.prompts = shown
-        }
-      })
+      recordAside(
+        () => {
+          for (const each of changed) {
+            const node = graph.findNode(each.id)
+            if (!node) continue
+            const shown = read(each.id)
+            Object.assign(node.data, each.prompts)
+            each.prompts = shown
+          }
+        },
+        { joins: true },
+      )
   }
 }

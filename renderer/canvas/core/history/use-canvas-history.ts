@@ -85,15 +85,20 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
 
   /**
    * Makes a step of something that changes now and isn't of the graph; after the stretch that is being held, unless that
-   * has changed nothing yet. The answer takes it back, unless others have followed.
+   * has changed nothing yet. What `joins` goes back together with the stretch. The answer takes it back, unless others
+   * have followed.
    */
-  function recordAside(aside: Aside, { arrives = false, ...state }: AsideState & { arrives?: boolean } = {}) {
+  function recordAside(
+    aside: Aside,
+    { arrives = false, joins = false, ...state }: AsideState & { arrives?: boolean; joins?: boolean } = {},
+  ) {
     if (!key()) return
     commit()
     const keepsRedo = arrives || others > 0 || restoring.value
     const isStretch = open.value > 0 && !keepsRedo && !sameStep(look(), steps.value[present.value]!)
+    const isRest = state.isRest || (isStretch && joins)
     if (restoring.value || isStretch)
-      return void asides.push(() => recordAside(aside, { arrives: keepsRedo, ...state }))
+      return void asides.push(() => recordAside(aside, { arrives: keepsRedo, ...state, isRest }))
     add(withAside(steps.value[present.value]!, { aside, ...state }), keepsRedo ? later() : [])
     if (keepsRedo && !state.isGrowing) raiseGrowing()
     const isLast = () => present.value > 0 && steps.value[present.value]!.aside === aside
@@ -200,8 +205,10 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
     commit()
     if (!canUndo.value) return
     lowerLocked()
+    const { isRest } = steps.value[present.value]!
     if (isKept(steps.value[present.value]!)) throw inUsersHands()
     await restore(present.value - 1)
+    if (isRest) await restore(present.value - 1)
   }
 
   /** The step that was just made, for whoever offers to take back that one, and none that follows it. */
@@ -412,6 +419,7 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
       commit()
       if (!canRedo.value) return
       await restore(present.value + 1)
+      if (steps.value[present.value + 1]?.isRest) await restore(present.value + 1)
       if (others) raiseGrowing()
     },
     batch,
@@ -429,8 +437,8 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
 /** The same state of the canvas, reached by this alone. */
 const withAside = (
   { nodes, edges }: HistoryStep,
-  { aside, nodeId, isGrowing, isLocked }: Omit<HistoryStep, keyof CanvasLook> = {},
-): HistoryStep => ({ nodes, edges, aside, nodeId, isGrowing, isLocked })
+  { aside, nodeId, isGrowing, isLocked, isRest }: Omit<HistoryStep, keyof CanvasLook> = {},
+): HistoryStep => ({ nodes, edges, aside, nodeId, isGrowing, isLocked, isRest })
 
 function restoreNode(stored: CanvasNode, live?: GraphNode, last?: GraphNode) {
   const node = live ?? ({ ...copyData(stored), data: copyData(last?.data ?? {}) } as GraphNode)

@@ -152,6 +152,7 @@ test('no shot is ordered with another person than the one that it names', async 
       move: () =>
         canvas.updateShots([{ op: 'move', id: one(current().shots)!.id, before: one(current().shots)!.id }]),
       route: () => canvas.setSettings({ route: one(['direct', 'keyframe'] as const) }),
+      overwrite: () => canvas.materialize('both', undefined, true),
       async remove() {
         const gone = one(people())
         if (gone)
@@ -171,7 +172,6 @@ test('no shot is ordered with another person than the one that it names', async 
     }
     const steps = {
       ...edits,
-      overwrite: () => canvas.materialize('both', undefined, true),
       reorder() {
         const node = maker()
         if (!node) return

@@ -62,7 +62,7 @@ export function boardNodes(
     if (!kinds.every(kind => canAddNode(outputNodeTypes[kind]))) throw failure('请先在设置中启用生成节点')
     const nodes: { nodeId: string; kind: OutputKind; shots: number[] }[] = []
     const all = overwrite ? graph.nodes.value.map(({ id }) => id) : []
-    const after = await rememberPrompts(recordAside, graph, all, () =>
+    const write = () =>
       commit(
         () => change,
         revision,
@@ -81,8 +81,8 @@ export function boardNodes(
             nodes.push(...made.map((nodeId, index) => ({ nodeId, kind, shots: shotsAt(index) })))
           }
         },
-      ),
-    )
+      )
+    const after = await step(() => rememberPrompts(recordAside, graph, all, write))
     return { nodeIds: nodes.map(({ nodeId }) => nodeId), nodes, revision: after.revision }
   }
 
