@@ -109,7 +109,8 @@ test('a provider is set up from a preset, tried, made the default and edited', a
   await press('Edit', '[data-provider]')
   await fill('[name=label]', 'Renamed')
   await fill('.provider-editor [name=model]', 'four')
-  await press('Save')
+  // by the mouse: nothing may move from under it
+  await app.page.locator('.provider-editor .el-button--primary').click({ delay: 100 })
   await shown('Renamed', '.default-model')
   await shown('3 models', '[data-provider=my-gateway]')
   expect(await app.page.content()).not.toContain(KEY)
