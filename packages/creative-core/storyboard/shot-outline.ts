@@ -4,6 +4,7 @@ import { headingOf, type Heading } from './column-headings.ts'
 import { isSceneHeading, SCREENPLAY_SCENE } from './scene-headings.ts'
 import { readShotBeginning, type ShotBeginning } from './shot-beginning.ts'
 import { findCounts, rangeReader } from './shot-times.ts'
+import { NAME_OF_ALL } from './surroundings.ts'
 
 /** A line of a text, and what may make it the first of a shot. */
 export type OutlineLine = ShotBeginning & {
@@ -58,8 +59,16 @@ function labelOf(text: string, isHeading: boolean) {
   return heading && (!isCue || /\d/.test(words)) ? { name, heading, words } : undefined
 }
 
-/** Which lines begin shots: what most of the text is made of decides. Nothing for a text without any. */
+/** Which lines begin shots. Above "Shot list:", others may list characters. */
 export function shotBeginnings(lines: readonly OutlineLine[]): Test {
+  const below = lines.slice(lines.findIndex(({ text }) => NAME_OF_ALL.test(text)) + 1)
+  if (!below.length || below.length === lines.length) return findBeginnings(lines)
+  const [shots, isBeginning] = [new Set(below), findBeginnings(below)]
+  return line => shots.has(line) && isBeginning(line)
+}
+
+/** What most of the text is made of decides. Nothing for a text without any. */
+function findBeginnings(lines: readonly OutlineLine[]): Test {
   const count = (isLine: Test) => lines.filter(isLine).length
   const isNumber: Test = ({ sign }) => /[\d①-⑳一-十]/.test(sign)
   // where shots have numbers as well, those of headings count scenes
@@ -84,7 +93,9 @@ export function shotBeginnings(lines: readonly OutlineLine[]): Test {
   }
 
   const isParagraph: Test = ({ isFirst, depth, sign, isHeading }) => isFirst && !depth && !sign && !isHeading
-  const [first] = lines.filter(isItem).toSorted((one, other) => one.depth - other.depth)
+  const [first] = lines
+    .filter(isItem)
+    .toSorted((one, other) => one.depth - other.depth || Number(isTimed(other)) - Number(isTimed(one)))
   const isOfList: Test = line =>
     isItem(line) && line.depth === first?.depth && isNumber(line) === isNumber(first)
   // some notes may stand around a numbered list, but a list of names below a story

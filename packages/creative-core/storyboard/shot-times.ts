@@ -29,7 +29,7 @@ const NO_AGE = '(?![2-9]0s)'
 const BETWEEN_MARKS = new RegExp(
   [
     `^${BRACKETED}|${BRACKETED}(?=\\s*(?:$|[:–—-]))`,
-    `^${LENGTH}(?<!(?:second|minute)s?)(?=\\s*[,:–—-])`,
+    `^${LENGTH}(?<!(?:second|minute)s?)(?=\\s*[,:–—-](?!\\s*\\d))`,
     `(?<=^[[【][^[\\]【】\\d]{1,20})\\s*(?=[^\\]】]*[:s秒分])${SPAN}(?=[\\]】])`,
     `(?<=[\\p{L}\\p{N}\\p{P}])[\\s,;([]{1,3}(?:duration|时长)\\s*:\\s*${LENGTH}\\s*[)\\].。]{0,3}`,
     `${NO_LIST}(?:\\s*[|·•–—]|\\s-\\s)\\s*${LENGTH}(?=\\s*(?:[|·•–—]|\\s-\\s|$))`,

@@ -57,7 +57,8 @@ function findNames(rows: readonly Cells[], hasHeading: boolean) {
   const at = counts.indexOf(Math.max(1, ...counts))
   if (at < 0) {
     const marked = hasHeading && !top[0]?.some(cell => areTimes([cell])) ? 0 : undefined
-    const other = marked ?? top.findIndex((cells, index) => namesTimes(cells, rows.slice(index + 1)))
+    const other =
+      marked ?? top.findIndex((cells, index) => namesTimes(cells, rows.slice(index + 1, index + 10)))
     return top[other] ? [other + (top[other].some(isColumnName) ? 0 : 1), other + 1] : [0, 0]
   }
   const start = at && areHalves(top.slice(at - 1)) ? at - 1 : at

@@ -587,6 +587,14 @@ describe('import', () => {
         { scene: 'ACT II', description: 'Rain' },
       ],
     ],
+    [
+      'Characters\n- Mara, 34\n- Jon\n\nShot list:\n1. Mara waits\n2. Jon comes',
+      'auto',
+      [
+        { description: 'Mara waits', custom: { 'column:Notes': 'Characters\nMara, 34\nJon' } },
+        { description: 'Jon comes' },
+      ],
+    ],
     ['1\nA fox\n\n2\nSnow', 'auto', [{ description: 'A fox' }, { description: 'Snow' }]],
     [
       'Night.\n\n0-3s: A fox\n3-5s: Snow\n\nHappy to see Anna, he waves.\n\nI can also shoot on Friday.\n\nLet me know if anything changes, she says.',

@@ -17,7 +17,7 @@ export const withoutGreetings = (blocks: readonly DocumentBlock[]) =>
 
 const SEGMENT = /^\s*(片段|segment)\s*\d/i
 /** What says no more than that these are shots. */
-const NAME_OF_ALL = /^(shot ?list|storyboard|分镜(头)?(脚本|表)?|镜头(脚本|列表))\s*[:：]?$/i
+export const NAME_OF_ALL = /^(shots|shot ?list|storyboard|分镜(头)?(脚本|表)?|镜头(脚本|列表))\s*[:：]?$/i
 
 /** What stands outside of shots: headings say where those below them lie, and other lines are notes. */
 export function readSurroundings(columns: OwnColumns) {
