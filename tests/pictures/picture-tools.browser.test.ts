@@ -686,9 +686,29 @@ test('what is ordered waits for what it is made of: pictures that are made anew,
   expect((await placed())[1]).toMatchObject({ references: [{ sha256 }] })
   await succeeded('poster')
 
+  await generateAll()
+  await gone('.fx-confirm')
+  await expect.poll(placed).toHaveLength(3)
+  async function pressWire() {
+    const [x, y] = await desk.page.$eval('.vue-flow__edge[data-id=fox-poster] path', path => {
+      const line = path as SVGPathElement
+      const middle = line.getPointAtLength(line.getTotalLength() / 2)
+      const at = DOMPoint.fromPoint(middle).matrixTransform(line.getScreenCTM()!)
+      return [at.x, at.y] as const
+    })
+    await desk.page.mouse.click(x, y)
+    return desk.page.$('.cut-edge')
+  }
+  await expect.poll(pressWire).not.toBeNull() // the view may still move
+  await desk.press('Disconnect')
+  await told("“poster” wasn't generated")
+  await desk.control('letGo')
+  await succeeded('fox')
+  expect(await placed()).toHaveLength(3)
+
   await desk.call('story', 'setConfig', { prompt: '!slow 1\n!long 300' })
   await desk.call('story', 'generateText')
   await desk.call('poster', 'generateImage')
-  await expect.poll(placed).toHaveLength(3)
-  expect((await placed())[2]!.prompt!.split(/\s+/).length).toBeGreaterThan(300)
+  await expect.poll(placed).toHaveLength(4)
+  expect((await placed())[3]!.prompt!.split(/\s+/).length).toBeGreaterThan(300)
 })

@@ -104,7 +104,7 @@ function isWorking(graph: CanvasGraph, nodeId: string) {
 
 /**
  * Call it before the source is ordered. What it gives waits until the source's job has ended, and tells whether something
- * else arrives at the node now.
+ * else arrives at the node now; nothing does once their wire is cut.
  */
 function watchSource(graph: CanvasGraph, nodeId: string, source: string, signal: AbortSignal) {
   const { getTargetValues } = nodeDataFlow(graph)
@@ -125,6 +125,6 @@ function watchSource(graph: CanvasGraph, nodeId: string, source: string, signal:
       stop()
       signal.removeEventListener('abort', abort)
     })
-    return arriving() !== before
+    return ![before, '[]'].includes(arriving())
   }
 }
