@@ -214,6 +214,27 @@ test('no shot is ordered with another person than the one that it names', async 
   }
 })
 
+test('a shot says which of its pictures came, or changed names, after its node', async () => {
+  using canvas = openBoard(seededRandom(3), 1)
+  const { graph, current } = canvas
+  const [mara, leo] = ['Mara', 'Leo'].map(name => graph.nodes.value.find(({ data }) => data.label === name)!)
+  const unused = () => boardRows(graph, canvas.owner, current(), canvas.media())[0]!.unusedAssets
+  const [{ id }] = current().shots as [{ id: string }]
+  mara!.data.label = 'IMG_1'
+  await canvas.updateShots([{ op: 'update', id, changes: { assets: 'Mara, Leo' } }])
+  await canvas.materialize('both')
+  expect(unused()).toEqual([])
+  mara!.data.label = 'Mara'
+  expect(unused()).toEqual(['Mara'])
+  await canvas.materialize('both')
+  expect(unused()).toEqual([])
+  Object.assign(mara!.data, { label: 'Leo' })
+  Object.assign(leo!.data, { label: 'Mara' })
+  expect(unused()).toEqual(['Mara', 'Leo'])
+  await canvas.materialize('both')
+  expect(unused()).toEqual([])
+})
+
 test('a film stays with its shots whatever is chosen for others, and is found again after all ways round', async () => {
   const random = seededRandom(3)
   const one = <T>(list: readonly T[]) => list[random(list.length)]!
@@ -318,7 +339,7 @@ test('a copy of a film does what the film itself does, and needs nothing of it',
     type Board = (typeof canvas.boards)[number]
     async function look({ owner, current, media }: Board) {
       const rows = boardRows(canvas.graph, owner, current(), media())
-      expect(rows.flatMap(({ missingAssets }) => missingAssets)).toEqual([])
+      expect(rows.flatMap(row => [row.missingAssets, row.unusedAssets].flat())).toEqual([])
       const { slot, progress } = boardOutputs(canvas.graph, owner, current())
       const all = outputKinds.flatMap(kind =>
         storyboardClips(current(), kind).map(({ key }) => ({

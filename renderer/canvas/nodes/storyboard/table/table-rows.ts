@@ -4,7 +4,7 @@ import { matchStoryboardAssets } from '#creative-core/storyboard/storyboard-asse
 import { missingAssetsText, type OutputState } from '#renderer/canvas/nodes/storyboard/sheet/board-outputs'
 import type { StoryboardRow } from '#renderer/canvas/nodes/storyboard/sheet/board-rows'
 import type { StoryboardSheet } from '#renderer/canvas/nodes/storyboard/sheet/use-storyboard-sheet'
-import { translateUi } from '#renderer/i18n'
+import { listText, translateUi } from '#renderer/i18n'
 
 export const storyboardStateLabels: Record<OutputState, string> = {
   missing: '未建',
@@ -88,9 +88,15 @@ function tableRows({ rows, videoUnits, outputs, media }: StoryboardSheet) {
 export const speechWarning = ({ shot, dialogueSeconds }: StoryboardRow) =>
   dialogueSeconds > shot.durationSeconds ? translateUi(msg`台词约需 ${dialogueSeconds} 秒`) : ''
 
+export const unusedWarning = ({ unusedAssets }: StoryboardRow) =>
+  unusedAssets.length
+    ? translateUi(msg`生成节点还没有用到：${listText(unusedAssets)}。点“建节点”即可更新。`)
+    : ''
+
 const shotWarnings = (row: StoryboardRow) =>
   [
     row.repeatsFraming ? translateUi('和上一镜景别、机位都相同，衔接容易跳') : '',
     speechWarning(row),
     row.missingAssets.length ? missingAssetsText(row.missingAssets) : '',
+    unusedWarning(row),
   ].filter(Boolean)
