@@ -1,8 +1,10 @@
 import { documentText } from '#creative-core/document-text'
 import { readDocument, tableOf, type DocumentBlock } from '#creative-core/markdown/document-blocks'
+import { headingOf } from './column-headings.ts'
 import { readSheet } from './sheets.ts'
 import { isScreenplay, outlineOf, shotBeginnings } from './shot-outline.ts'
 import { openColumns, shotsOfRows } from './shot-rows.ts'
+import { filled } from './sorted-rows.ts'
 import { storyboardShotLimit } from './storyboard-document.ts'
 import { storyboardError } from './storyboard-errors.ts'
 import { validateStoryboardShots } from './storyboard-shots.ts'
@@ -27,7 +29,7 @@ export function importStoryboardText(given: string, usualSeconds: number, format
   const columns = openColumns()
   const blocks = withoutGreetings(
     blocksOf(text, format).flatMap(block => (isCopied(block) ? blocksOf(block.text, format) : block)),
-  )
+  ).map(withLabels)
   let rows = shotsInTables(blocks, columns)
   if (!rows.length) {
     const lines = outlineOf(blocks)
@@ -45,6 +47,17 @@ export function importStoryboardText(given: string, usualSeconds: number, format
 function blocksOf(text: string, format: ImportFormat) {
   const rows = format !== 'shots' && readSheet(text, format === 'csv')
   return rows ? [tableOf(rows)] : readDocument(text)
+}
+
+/** A table may tell of a single shot: "Visual | A fox" below "Camera | Wide" says the same as "Visual: A fox". */
+function withLabels(block: DocumentBlock): DocumentBlock {
+  const [first = [], ...rows] = block.rows
+  const headings = rows.map(cells => (cells.length === 2 ? headingOf(cells[0]!) : undefined))
+  const areLabels = headings.includes('description') && 2 * headings.filter(Boolean).length > headings.length
+  if (!areLabels) return block
+  const saysShot = headingOf(first[0]!) || filled(first).length < 2 // "Element | Detail" doesn't
+  const lines = (saysShot ? block.rows : rows).map(cells => filled(cells).join(': '))
+  return { ...block, type: 'text', text: lines.join('\n'), rows: [], hasHeading: false }
 }
 
 /** Chat models write tables and scripts as code, so that they can be copied. Other code are programs. */

@@ -595,6 +595,14 @@ describe('import', () => {
         { description: 'Jon comes' },
       ],
     ],
+    [
+      '**镜头1**\n\n| 项目 | 内容 |\n|--|--|\n| 画面 | 雪 |\n| 时长 | 3秒 |\n\n| Shot 2 | |\n|--|--|\n| Visual | fog |\n| Length | 4 s |',
+      'auto',
+      [
+        { description: '雪', durationSeconds: 3 },
+        { description: 'fog', durationSeconds: 4 },
+      ],
+    ],
     ['1\nA fox\n\n2\nSnow', 'auto', [{ description: 'A fox' }, { description: 'Snow' }]],
     [
       'Night.\n\n0-3s: A fox\n3-5s: Snow\n\nHappy to see Anna, he waves.\n\nI can also shoot on Friday.\n\nLet me know if anything changes, she says.',
