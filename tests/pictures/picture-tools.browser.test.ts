@@ -400,6 +400,32 @@ test('what is too large for a model is repainted and extended without losing its
   expect((await desk.call('made', 'getConfig')).config).toMatchObject({ ratio: '16:9', count: 4 })
 })
 
+test('a cut-out stays one when a part of it is repainted, in either kind of node', async () => {
+  await desk.put('assets/in/clear.png', drawPicture('color=red@0:s=1024x1024,format=rgba'))
+  await desk.show([
+    pictureNode('cut', 0, 0, 'assets/in/clear.png'),
+    pictureNode('cutByModel', 900, 0, 'assets/in/clear.png', GENERATION),
+  ])
+  const model = { providerId: 'quorvex', modelId: 'gpt-image-2' }
+  const corners = [
+    { x: 300, y: 300 },
+    { x: 700, y: 700 },
+  ]
+  const strokes = [{ tool: 'rectangle', points: corners }]
+  for (const id of ['cut', 'cutByModel'])
+    await desk.call(id, 'editImageMarks', { mode: 'inpaint', action: 'set', strokes })
+  await desk.call('cut', 'setInpaintConfig', { ...model, prompt: 'A moon' })
+  await desk.call('cut', 'generateInpaint')
+  await desk.call('cutByModel', 'setConfig', model)
+  await desk.call('cutByModel', 'setPrompt', { target: 'inpaint', prompt: 'A moon' })
+  await desk.call('cutByModel', 'generateImage')
+  for (const id of ['cut', 'cutByModel']) {
+    await succeeded(id)
+    const painted = readPixels(await desk.pictureOf(id))
+    expect([painted.at(0.5, 0.5)[3], painted.at(0.05, 0.05)[3]], id).toEqual([255, 0])
+  }
+})
+
 test('in a small window, a tool shows the picture whole above its panel until the user looks elsewhere', async () => {
   const { page } = desk
   const box = async (selector: string) => (await (await page.waitForSelector(selector))!.boundingBox())!

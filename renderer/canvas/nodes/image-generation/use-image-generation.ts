@@ -72,7 +72,10 @@ export function useImageGeneration(context: NodeContext) {
     const order = imageOrder(settings.wish.value!)
     if (!region.value) return order
     const { regionEdit } = settings.model.value!
-    return { ...order, ...(await regionRequest(image.value!, region.value, regionEdit, order.size!)) }
+    const repainted = await regionRequest(image.value!, region.value, regionEdit, order.size!)
+    // `opaque` would fill what isn't painted, which may be clear
+    const background = order.background === 'transparent' ? order.background : undefined
+    return { ...order, background, ...repainted }
   }
   const quotes = useHeldQuote({
     key: settings.priceKey,
