@@ -8,7 +8,9 @@ import {
   PANEL,
   place,
   pressed,
+  escapedTo,
   undoDirection,
+  usesSteps,
 } from './user-place.ts'
 
 const CONTROL = 'button, a[href], [role=button]'
@@ -58,15 +60,16 @@ function panelOf(target: Element) {
 
 /**
  * A press leaves the focus on its button, such as the agent's or a node's entry in the list. Who works on with the
- * canvas means the canvas, but for the keys by which a button is pressed or left. On a node, only keys such as those
- * of undo are meant so: a letter or a deletion may be for what was pressed.
+ * canvas means the canvas, but for the keys by which a button is pressed or left; with the mouse in hand, the space bar
+ * moves the canvas. On a node, only keys such as those of undo are meant so, until Escape: a letter or a deletion may be
+ * for what was pressed.
  */
 function isLeftBehind(event: Event, target: Element) {
   if (target !== pressed || !target.matches(CONTROL)) return false
   if (!isPlainKey(event)) return true
-  return (
-    !target.closest('.vue-flow__node') && !['Enter', 'Space', 'Tab'].includes((event as KeyboardEvent).code)
-  )
+  const { code } = event as KeyboardEvent
+  if (code === 'Enter' || code === 'Tab' || (code === 'Space' && usesSteps)) return false
+  return target === escapedTo || !target.closest('.vue-flow__node')
 }
 
 /** Undo may bring back what has gone with the field; of one that is only hidden, it would take away something else. */

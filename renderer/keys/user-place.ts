@@ -13,8 +13,18 @@ export let place: Place<HTMLElement> = {}
 /** For what leads them elsewhere, or takes away where they are. */
 export const setPlace = (next: Place<HTMLElement>) => void (place = next)
 
-/** What got the focus by pointer. To the browser, it looks as if reached by keyboard as soon as any key is pressed. */
+/**
+ * What has the focus though the user didn't go there by keyboard: they have pressed it, or a panel has given it back. To
+ * the browser, it looks as if reached by keyboard as soon as any key is pressed.
+ */
 export let pressed: EventTarget | null = null
+/** What has the focus because Escape has closed something. */
+export let escapedTo: EventTarget | null = null
+/** They go from one control to the next by keyboard, until they take the mouse again. */
+export let usesSteps = false
+const STEPS = /^(Tab|Arrow.+|Home|End)$/
+/** None since the last press of the mouse. */
+let lastKey = ''
 
 /** The text field around an element: none on a dial, in which nobody writes. */
 export function textFieldOf(element: Element | null) {
@@ -63,7 +73,13 @@ function signOf(event: Event): Sign<HTMLElement> {
   // a press that leaves the focus in the field may still take the field away
   const field = type === 'pointerup' && !focused?.contains(target) ? undefined : focused
   const byKeyboard = type === 'focusin' && target.matches(':focus-visible')
-  if (type === 'focusin') pressed = byKeyboard ? null : target
+  if (type === 'focusin') {
+    pressed = byKeyboard && STEPS.test(lastKey) ? null : target
+    escapedTo = lastKey === 'Escape' ? target : null
+  } else if (type === 'keydown' || type === 'pointerdown') {
+    lastKey = key ?? ''
+    usesSteps = type === 'keydown' && (usesSteps || STEPS.test(key))
+  }
   return {
     type,
     key,

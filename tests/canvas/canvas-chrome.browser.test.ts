@@ -69,6 +69,18 @@ async function writeElsewhere(file: string) {
   })
 }
 
+test('Enter that is held on a button says nothing in the field that it opens', async () => {
+  await open()
+  await (await button('新增画布').waitHandle()).focus()
+  await page.keyboard.down('Enter')
+  await page.waitForSelector('[role=tablist] input:focus')
+  await page.keyboard.down('Enter') // held
+  await page.keyboard.up('Enter')
+  await page.keyboard.type('Board')
+  await press('Enter')
+  await shown('画布1', 'Board*')
+})
+
 test('a canvas’s name that is refused over news is taken at the second Enter', async () => {
   await open()
   await page.locator('[role=tab]').click({ button: 'right' })
@@ -402,6 +414,17 @@ test('after a press on what stands beside the nodes, keys are for the canvas', a
   await control(page, '关闭对话').click()
   await press('Control', 'KeyZ')
   await expect.poll(look).toHaveLength(4)
+  await page.keyboard.down('Space')
+  await page.waitForSelector('.handMode')
+  await page.keyboard.up('Space')
+  expect(await page.$('#agentPanel :focus')).toBeNull()
+
+  await page.locator('[data-id=b] .node-title').click()
+  await control(page, '快捷键').click()
+  await page.waitForSelector('.shortcut-panel')
+  await press('Escape')
+  await press('Delete')
+  await expect.poll(look).toHaveLength(3)
 })
 
 test('a key over the asset library or an open menu deletes no node; undo works from any button', async () => {
