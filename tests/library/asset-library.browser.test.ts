@@ -49,6 +49,7 @@ async function newProject() {
 /** A canvas with a text, and beside it the library with these files. */
 async function begin(...names: string[]) {
   await newProject()
+  await ask('PUT', '&exclusive=1&path=other.json', { quorvexCanvas: true, nodes: [], edges: [] })
   await app.show('main.json', { nodes: [text('Notes', 900, 0, 'A fox')] }, project)
   await hands.press('Asset library', 'Create')
   await app.upload('Upload assets', ...names)
@@ -160,6 +161,31 @@ test('files are sorted singly and together, and what is in use or has changed st
   await hands.pick('Move to', 'Shots')
   await page.waitForSelector('.el-message--error')
   expect(await stored()).toContain('film.mp4')
+})
+
+test('files that are moved while another canvas opens all arrive', async () => {
+  const { page } = app
+  await begin('a.png', 'film.mp4', 'sound.mp3')
+  await makeFolder('Shots')
+  await hands.press('Select multiple')
+  for (const path of ['a.png', 'film.mp4', 'sound.mp3']) await page.locator(`${entry(path)} input`).click()
+
+  // the first stays under way until the user has pressed the other canvas
+  await page.evaluate(() => {
+    const { fetch } = window
+    const pressed = Promise.withResolvers<void>()
+    Object.assign(window, { goOn: pressed.resolve })
+    window.fetch = async (address, init) => {
+      if ((await new Response(init?.body).text()).includes('Shots/a.png')) await pressed.promise
+      return fetch(address, init)
+    }
+  })
+  await hands.press('Move to')
+  await hands.pick('Shots')
+  await hands.named('tab', 'other').click()
+  await page.evaluate(() => (window as unknown as { goOn(): void }).goOn())
+  await page.waitForSelector('[role=tab][aria-selected=true]::-p-text(other)')
+  await expect.poll(async () => (await stored()).filter(path => path.startsWith('Shots/'))).toHaveLength(3)
 })
 
 test('a folder is renamed around an open canvas, whose undo keeps its files in place', async () => {

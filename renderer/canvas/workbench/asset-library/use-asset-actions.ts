@@ -40,9 +40,9 @@ export function useAssetActions(library: AssetLibrary) {
     }
   }
 
-  /** Without a target, to the trash. */
-  async function relocate({ path, sourceEntries }: SeenAsset, target?: string) {
-    await mutateWorkspaceFiles(library.directory(), { path, target, recursive: false, sourceEntries }, signal)
+  /** Without a target, to the trash. Many go on after their canvas has closed, with a signal of their own. */
+  async function relocate({ path, sourceEntries }: SeenAsset, target?: string, life = signal) {
+    await mutateWorkspaceFiles(library.directory(), { path, target, recursive: false, sourceEntries }, life)
     if (isWithin(current.value, path)) current.value = target ? rebasePath(current.value, path, target) : ''
   }
   const moveInto = (item: SeenAsset, folder: string) =>
@@ -128,8 +128,8 @@ export function useAssetActions(library: AssetLibrary) {
       const others = chosen.filter(({ path }) => folderOf(path) !== folder)
       return runAll(async () => {
         const place = await freePlaces(files())
-        return workOnFiles('正在移动', others, file =>
-          place(joinPath(folder, fileName(file)), target => relocate(seen(file), target)),
+        return workOnFiles('正在移动', others, (file, work) =>
+          place(joinPath(folder, fileName(file)), target => relocate(seen(file), target, work.signal)),
         )
       })
     },
@@ -140,7 +140,9 @@ export function useAssetActions(library: AssetLibrary) {
       return runAll(async () => {
         let rest = chosen
         for (;;) {
-          const left = await workOnFiles('正在删除', rest, file => relocate(seen(file)))
+          const left = await workOnFiles('正在删除', rest, (file, work) =>
+            relocate(seen(file), undefined, work.signal),
+          )
           // a picture may go once the text has gone that showed it
           if (!left.size || left.size === rest.length) return left
           rest = [...left.keys()]

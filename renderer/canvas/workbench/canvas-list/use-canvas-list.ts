@@ -1,3 +1,4 @@
+import { until } from '@vueuse/core'
 import { ElMessage } from 'element-plus'
 import { ref, shallowRef, watch } from 'vue'
 import { failure } from '#contracts/errors'
@@ -120,6 +121,12 @@ export function useCanvasList(
     }
   }
 
+  /** For files, of which many may be moved, and for going to another canvas meanwhile: neither is refused. */
+  async function inTurn<Result>(work: () => Promise<Result>) {
+    while (busy.value) await until(busy).toBe(false)
+    return alone(work)
+  }
+
   /** For the user: whether it worked. */
   async function change(work: () => Promise<unknown>, failed: string) {
     if (busy.value) return false
@@ -134,10 +141,13 @@ export function useCanvasList(
 
   /** For agents, who hear what fails, and move nothing in a list in which the user is typing. */
   const operation =
-    <Args extends unknown[], Result>(work: (...args: Args) => Promise<Result>, { moves = true } = {}) =>
+    <Args extends unknown[], Result>(
+      work: (...args: Args) => Promise<Result>,
+      { moves = true, runs = alone<Result> } = {},
+    ) =>
     async (...args: Args) => {
       if (moves && renamed.value) throw failure(BUSY, 409)
-      return alone(() => work(...args))
+      return runs(() => work(...args))
     }
 
   /** Somebody else may have made it since the list was read. */
@@ -253,7 +263,8 @@ export function useCanvasList(
       }
     },
     replace,
-    show: ({ id }: CanvasListEntry) => change(() => switchCanvas(id), '切换画布失败'),
+    show: ({ id }: CanvasListEntry) =>
+      inTurn(() => switchCanvas(id)).catch(error => showErrorToast(error, '切换画布失败')),
     create: () =>
       change(() => addCanvas({ folder: folder.value === '*' ? '' : folder.value }), '新增画布失败'),
     rename: ({ id, revision }: SeenCanvas, text: string) =>
@@ -275,7 +286,7 @@ export function useCanvasList(
       duplicateCanvas: operation(duplicateCanvas),
       createCanvasFolder: operation(createCanvasFolder),
       deleteCanvas: operation((id: string) => deleteCanvas(id)),
-      mutateWorkspaceFiles: operation(mutateWorkspaceFiles),
+      mutateWorkspaceFiles: operation(mutateWorkspaceFiles, { runs: inTurn }),
     },
   }
 }
