@@ -198,7 +198,7 @@ export function createCloudJobs(services: TaskServices, { prepare, ensureMediaPr
     const noted = await tasks.change(task, current => noteMissing(current, Date.now()))
     if (!isLongMissing(noted, Date.now())) return submissions.run(task.request_id, () => sendAgain(noted))
     try {
-      await cloud.refresh()
+      if (!(await cloud.refresh())) return noted // nobody is signed in to whom the service would tell it
     } catch (error) {
       // a service that knows nobody knows no job either
       await tasks.change(task, forgetMissing)
