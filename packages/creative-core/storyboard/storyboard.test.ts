@@ -200,6 +200,7 @@ describe('import', () => {
     const description = '　 a | b \\| "c",\n<br> &#38; **e** d\\'
     const shots = [
       shot({
+        scene: 'Den',
         description,
         durationSeconds: 2.5,
         references: [{ nodeId: 'n', role: 'prop' }],
@@ -602,6 +603,34 @@ describe('import', () => {
         { description: '雪', durationSeconds: 3 },
         { description: 'fog', durationSeconds: 4 },
       ],
+    ],
+    [
+      'Music, then silence.\nA fox, slowly.',
+      'auto',
+      [{ description: 'Music, then silence.' }, { description: 'A fox, slowly.' }],
+    ],
+    ['Start: Fog\nEnd: Sea', 'auto', [{ description: 'Start: Fog' }, { description: 'End: Sea' }]],
+    ['"Wide.\n\nGulls."\tIda\nSnow\tJon', 'auto', [{ description: 'Wide.\n\nGulls. · Ida' }, {}]],
+    ['## 第5场 阁楼\n1. 雪', 'auto', [{ scene: '第5场 阁楼', description: '雪' }]],
+    [
+      'Scene 1: Pier\n\nWaves.\n\nScene 2: Sea\n\nA boat.',
+      'auto',
+      [{ description: 'Pier Waves.' }, { scene: 'Scene 2', description: 'Sea A boat.' }],
+    ],
+    [
+      '## Shot 1\n### Visual\nFog\n### Sound\nHorn\n## Shot 2\nSea',
+      'auto',
+      [{ description: 'Fog', sound: 'Horn' }, { description: 'Sea' }],
+    ],
+    [
+      '| Description | Prep |\n|--|--|\n| Fog | 5 min |',
+      'auto',
+      [{ durationSeconds: 9, custom: { 'column:Prep': '5 min' } }],
+    ],
+    [
+      'Hi, here:\n```csv\nShot,Visual,Length\n1,Fog,3\n2,Sea,4\n3,Boat,2\n```',
+      'auto',
+      [{ scene: '', description: 'Fog', durationSeconds: 3 }, {}, { description: 'Boat', custom: {} }],
     ],
     ['1\nA fox\n\n2\nSnow', 'auto', [{ description: 'A fox' }, { description: 'Snow' }]],
     [
