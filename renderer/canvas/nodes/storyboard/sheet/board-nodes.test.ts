@@ -219,7 +219,7 @@ test('a shot says which of its pictures came, or changed names, after its node',
   const { graph, current } = canvas
   const [mara, leo] = ['Mara', 'Leo'].map(name => graph.nodes.value.find(({ data }) => data.label === name)!)
   const unused = () => boardRows(graph, canvas.owner, current(), canvas.media())[0]!.unusedAssets
-  const [{ id }] = current().shots as [{ id: string }]
+  const { id } = current().shots[0]!
   mara!.data.label = 'IMG_1'
   await canvas.updateShots([{ op: 'update', id, changes: { assets: 'Mara, Leo' } }])
   await canvas.materialize('both')
