@@ -86,13 +86,17 @@ function signOf(event: Event): Sign<HTMLElement> {
     field,
     ofOneLine: field instanceof HTMLInputElement,
     isCommand: event instanceof KeyboardEvent && isCommand(event),
-    panel: type === 'pointerdown' || byKeyboard ? panelAt(target) : undefined,
+    panel: type === 'pointerdown' || byKeyboard ? panelAt(target) : panelOfKey(event),
     // the second half of a double click was meant for what the first half has opened
     turnsAway:
       ((type === 'mousedown' && detail < 2) || (type === 'focusin' && textFieldOf(target) !== undefined)) &&
       !target.closest(place.awaited ?? '*'),
   }
 }
+
+/** Who presses a key in a panel is there, however they came. */
+const panelOfKey = ({ type, target }: Event) =>
+  (type === 'keydown' && (target as Element).closest<HTMLElement>(PANEL)) || undefined
 
 /** Menus and dialogs lie beside the page, and belong to where they were opened. */
 const panelAt = (target: Element) =>
