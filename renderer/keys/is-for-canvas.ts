@@ -7,8 +7,8 @@ import {
   isThere,
   PANEL,
   place,
-  pressed,
-  escapedTo,
+  isEscapedTo,
+  isPressed,
   undoDirection,
   usesSteps,
 } from './user-place.ts'
@@ -65,11 +65,11 @@ function panelOf(target: Element) {
  * for what was pressed.
  */
 function isLeftBehind(event: Event, target: Element) {
-  if (target !== pressed || !target.matches(CONTROL)) return false
+  if (!isPressed(target) || !target.matches(CONTROL)) return false
   if (!isPlainKey(event)) return true
   const { code } = event as KeyboardEvent
   if (code === 'Enter' || code === 'Tab' || (code === 'Space' && usesSteps)) return false
-  return target === escapedTo || !target.closest('.vue-flow__node')
+  return isEscapedTo(target) || !target.closest('.vue-flow__node')
 }
 
 /** Undo may bring back what has gone with the field; of one that is only hidden, it would take away something else. */

@@ -17,9 +17,12 @@ export const setPlace = (next: Place<HTMLElement>) => void (place = next)
  * What has the focus though the user didn't go there by keyboard: they have pressed it, or a panel has given it back. To
  * the browser, it looks as if reached by keyboard as soon as any key is pressed.
  */
-export let pressed: EventTarget | null = null
+export const isPressed = (thing: EventTarget | null) => pressed?.deref() === thing
 /** What has the focus because Escape has closed something. */
-export let escapedTo: EventTarget | null = null
+export const isEscapedTo = (thing: EventTarget | null) => escapedTo?.deref() === thing
+// a screen that has closed leaves the memory, with all that was pressed in it
+let pressed: WeakRef<EventTarget> | undefined
+let escapedTo: WeakRef<EventTarget> | undefined
 /** They go from one control to the next by keyboard, until they take the mouse again. */
 export let usesSteps = false
 const STEPS = /^(Tab|Arrow.+|Home|End)$/
@@ -74,8 +77,9 @@ function signOf(event: Event): Sign<HTMLElement> {
   const field = type === 'pointerup' && !focused?.contains(target) ? undefined : focused
   const byKeyboard = type === 'focusin' && target.matches(':focus-visible')
   if (type === 'focusin') {
-    pressed = byKeyboard && STEPS.test(lastKey) ? null : target
-    escapedTo = lastKey === 'Escape' ? target : null
+    const reached = new WeakRef(target)
+    pressed = byKeyboard && STEPS.test(lastKey) ? undefined : reached
+    escapedTo = lastKey === 'Escape' ? reached : undefined
   } else if (type === 'keydown' || type === 'pointerdown') {
     lastKey = key ?? ''
     usesSteps = type === 'keydown' && (usesSteps || STEPS.test(key))
