@@ -34,7 +34,9 @@ async function type(on: Page, id: string, words: string) {
 }
 
 async function addText(on: Page) {
-  await on.mouse.click(await on.evaluate(() => innerWidth - 10), 300) // beside the last one and its panel
+  // beside the last one and its panel, once the view has moved to show these
+  await on.waitForFunction(() => document.elementFromPoint(innerWidth - 10, 300)?.matches('.vue-flow__pane'))
+  await on.mouse.click(await on.evaluate(() => innerWidth - 10), 300)
   await on.keyboard.press('Tab')
   await control(on, '文本', 'menuitem').click()
   await on.waitForSelector('.selected .text-body')
