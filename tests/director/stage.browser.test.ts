@@ -248,12 +248,15 @@ test('undo is for what is being typed, then for the stage, wherever somebody has
   await page.click('.ruler')
   await undo('Shift')
   await place(2)
+  await app.idle()
   await page.click('.objectProperties .el-slider')
-  await app.stored(stage => actor(stage).scale!.scaleX).toBeGreaterThan(1)
-  for (const x of [2, 0]) {
-    await undo()
-    await place(x)
-  }
+  const size = () => app.stored(stage => actor(stage).scale!.scaleX)
+  await size().toBeGreaterThan(1)
+  await undo()
+  await size().toBe(1)
+  await place(2)
+  await undo()
+  await place(0)
 })
 
 test('an agent takes neither the actor in somebody’s hand, nor a number that is typed, nor the selection', async () => {
