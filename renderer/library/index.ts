@@ -11,7 +11,7 @@ export {
   clearLibraryHandoff,
   LIBRARY_PROMPT_LIMIT,
   type LibraryHandoff,
-  readLibraryHandoff,
-  takeLibraryHandoff,
+  returnLibraryHandoff,
+  takeLibraryHandoffs,
 } from './library-handoff.ts'
 export { libraryImageSources } from './library-media.ts'

@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import {
   clearLibraryHandoff,
-  readLibraryHandoff,
+  returnLibraryHandoff,
   selectLibraryCase,
-  takeLibraryHandoff,
+  takeLibraryHandoffs,
 } from './library-handoff.ts'
 
 beforeEach(() => {
@@ -12,7 +12,6 @@ beforeEach(() => {
   vi.stubGlobal('sessionStorage', {
     getItem: (key: string) => stored.get(key) ?? null,
     setItem: (key: string, text: string) => void stored.set(key, text),
-    removeItem: (key: string) => void stored.delete(key),
   })
 })
 afterEach(() => {
@@ -28,18 +27,22 @@ test('a second thought of the same kind replaces the first, and another kind sta
 
   const video = selectLibraryCase({ type: 'video', sources: ['1', '2', '3', '4', '5'] })
   expect(video.handoffId).not.toBe(first.handoffId)
-  expect(readLibraryHandoff()).toEqual({ ...video, sources: ['1', '2', '3', '4'] })
-  clearLibraryHandoff(first.handoffId)
-  expect(readLibraryHandoff()).toEqual(video)
-  clearLibraryHandoff(video.handoffId)
-  expect(readLibraryHandoff()).toBeUndefined()
+  expect(takeLibraryHandoffs()).toEqual([{ ...video, sources: ['1', '2', '3', '4'] }])
 })
 
-test('once the studio has taken one, the next choice is another, and the first is still known after a reload', () => {
-  const first = selectLibraryCase({ type: 'video', sources: ['1'] }, 'Foxes')
-  expect(takeLibraryHandoff()).toEqual(first)
-  expect(takeLibraryHandoff()).toMatchObject({ handoffId: first.handoffId, title: 'Foxes' })
-  expect(selectLibraryCase({ type: 'video', sources: ['2'] }).handoffId).not.toBe(first.handoffId)
+test('each one that the studio has taken stays until it is there; one that failed gives way to the next choice', () => {
+  const choose = (title: string) => selectLibraryCase({ type: 'video', sources: [] }, title).handoffId
+  const onTheirWay = () => takeLibraryHandoffs().map(({ title }) => title)
+  const first = choose('Foxes')
+  onTheirWay()
+  const second = choose('Hares')
+  expect(onTheirWay()).toEqual(['Foxes', 'Hares'])
+  returnLibraryHandoff(second)
+  expect(onTheirWay()).toEqual(['Foxes', 'Hares'])
+  returnLibraryHandoff(second)
+  choose('Owls')
+  clearLibraryHandoff(first)
+  expect(onTheirWay()).toEqual(['Owls'])
 })
 
 test('an old selection is refused once, then forgotten', () => {

@@ -18,7 +18,7 @@ export type LibraryHandoff = {
   selectedAt?: number
   /** Of the work from which it is. */
   title?: string
-  /** The studio is bringing it: the next choice is another one. */
+  /** The studio is bringing it, maybe beside others: the next choice is another one. */
   taken?: boolean
 } & Partial<LibrarySelection>
 
@@ -36,12 +36,13 @@ export function selectLibraryCase(selection: LibrarySelection, title?: string): 
     throw failure('提示词太长，请复制后在画布中分段使用')
   }
   const stored = readStored()
-  if (isRecord(stored) && typeof stored.expiresAt === 'number' && stored.expiresAt <= Date.now()) {
-    clearLibraryHandoff()
+  const taken = stored.filter(handoff => handoff.taken)
+  const open = stored.find(handoff => !handoff.taken)
+  if (open && !isCurrent(open)) {
+    store(taken)
     throw failure('这次选择已过期，请返回工作台重新打开案例')
   }
-  const isOpen = isCurrent(stored) && stored.mode === selection.type && !stored.taken
-  const current = isOpen ? stored : newHandoff(selection.type)
+  const current = open?.mode === selection.type ? open : newHandoff(selection.type)
   const { handoffId, createdAt, expiresAt, source, mode } = current
   const handoff = {
     handoffId,
@@ -53,52 +54,52 @@ export function selectLibraryCase(selection: LibrarySelection, title?: string): 
     selectedAt: Date.now(),
     ...bounded(selection),
   }
-  store(handoff)
+  store([...taken, handoff])
   return handoff
 }
 
-/** The selection on its way, for the studio to bring it. It stays until it is cleared: the page may go before that. */
-export function takeLibraryHandoff() {
-  const handoff = readLibraryHandoff()
-  if (handoff) store({ ...handoff, taken: true })
-  return handoff
+/**
+ * The selections on their way, for the studio to bring them. Each stays until it is cleared: the page may go before
+ * that.
+ */
+export function takeLibraryHandoffs() {
+  const handoffs = readStored().filter(isCurrent)
+  if (handoffs.length) store(handoffs.map(handoff => ({ ...handoff, taken: true })))
+  return handoffs
 }
 
-function store(handoff: LibraryHandoff) {
+/** One that couldn't be brought is tried again when the studio next starts, unless the user chooses another. */
+export const returnLibraryHandoff = (id: string) =>
+  store(readStored().map(handoff => (handoff.handoffId === id ? { ...handoff, taken: false } : handoff)))
+
+/** Forgets the selection of this id, or all. */
+export const clearLibraryHandoff = (id?: string) =>
+  store(readStored().filter(({ handoffId }) => id && handoffId !== id))
+
+function store(handoffs: readonly LibraryHandoff[]) {
   try {
-    sessionStorage.setItem(KEY, JSON.stringify(handoff))
+    sessionStorage.setItem(KEY, JSON.stringify(handoffs))
   } catch {
     throw failure('当前标签页无法保存选择')
   }
 }
 
-/** The selection on its way, if there is one. */
-export function readLibraryHandoff() {
-  const stored = readStored()
-  if (isCurrent(stored)) return stored.type && modes.includes(stored.type) ? stored : undefined
-  if (stored !== undefined) clearLibraryHandoff()
-  return undefined
-}
-
-/** Forgets the selection of this id; a newer one stays. */
-export function clearLibraryHandoff(id?: string) {
-  const stored = readStored()
-  if (!isCurrent(stored) || stored.handoffId === id) sessionStorage.removeItem(KEY)
-}
-
-function readStored(): unknown {
+/** The newest last. */
+function readStored(): LibraryHandoff[] {
   try {
-    return JSON.parse(sessionStorage.getItem(KEY) ?? '') as unknown
+    const stored: unknown = JSON.parse(sessionStorage.getItem(KEY) ?? '')
+    return Array.isArray(stored) ? stored.filter(isHandoff) : []
   } catch {
-    return undefined // nothing there, or nothing that can be read
+    return [] // nothing there, or nothing that can be read
   }
 }
 
-const isCurrent = (stored: unknown): stored is LibraryHandoff =>
+const isHandoff = (stored: unknown): stored is LibraryHandoff =>
   isRecord(stored) &&
   Boolean(stored.handoffId && stored.createdAt && stored.source) &&
-  modes.includes(String(stored.mode)) &&
-  Number(stored.expiresAt) > Date.now()
+  modes.includes(String(stored.type))
+
+const isCurrent = ({ expiresAt }: LibraryHandoff) => expiresAt > Date.now()
 
 function newHandoff(mode: LibrarySelection['type']): LibraryHandoff {
   const createdAt = Date.now()

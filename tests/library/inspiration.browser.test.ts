@@ -146,19 +146,12 @@ test('a prompt, a cover and videos each arrive on the canvas once', async () => 
   expect(await nodes()).toBe(first + 3)
   expect(await imported()).toContain('mp4')
 
-  // two more, the second while the first is still on its way
+  // two more, the second while the first is still on its way, as both are when the page goes
   await go('')
   await page.evaluate(() => {
     const real = fetch
-    let release = () => {}
-    const second = new Promise<void>(resolve => (release = resolve))
-    let imports = 0
-    window.fetch = async (address, init) => {
-      if (!String(address).includes('import-video')) return real(address, init)
-      if (++imports === 2) release()
-      await second
-      return real(address, init)
-    }
+    window.fetch = (address, init) =>
+      String(address).includes('import-video') ? new Promise(() => {}) : real(address, init)
   })
   for (const id of ['1900000000000001005', '1900000000000001002']) {
     await hands.named('button', 'Inspiration').click()
@@ -166,6 +159,7 @@ test('a prompt, a cover and videos each arrive on the canvas once', async () => 
     await openCard(id)
     await hands.press('Import video to canvas')
   }
+  await Promise.all([page.waitForNavigation(), page.evaluate(() => void window.quorDesktop!.reload())])
   await expect.poll(nodes).toBe(first + 5)
 })
 

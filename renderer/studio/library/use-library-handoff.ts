@@ -7,8 +7,8 @@ import { translateUi } from '#renderer/i18n'
 import {
   clearLibraryHandoff,
   LIBRARY_PROMPT_LIMIT,
-  readLibraryHandoff,
-  takeLibraryHandoff,
+  returnLibraryHandoff,
+  takeLibraryHandoffs,
   type LibraryHandoff,
 } from '#renderer/library'
 import type { PendingCanvasInsert } from '#renderer/page'
@@ -38,14 +38,17 @@ type Run = { id: string; isVideo: boolean; scope: WorkspaceScope; ending: AbortC
 /** Brings what the user chose in the inspiration library onto the canvas. The choice is kept until it is saved there. */
 export function useLibraryHandoff({ session, notices, inserts, navigation }: Services) {
   const running = shallowReactive(new Set<Run>())
-  /** What this page has brought, by the ids of the inserts. */
-  const brought = new Map<string, LibraryHandoff>()
+  /** What waits for its canvas to save it: the ids of the choices, by those of the inserts. */
+  const brought = new Map<string, string>()
 
-  async function take() {
-    const handoff = takeLibraryHandoff()
-    if (!handoff) return
+  /** The new choice, and in a new page all that the last one hasn't brought. */
+  function take() {
+    const known = [...[...running].map(({ id }) => id), ...brought.values()]
+    for (const handoff of takeLibraryHandoffs()) if (!known.includes(handoff.handoffId)) void bring(handoff)
+  }
+
+  async function bring(handoff: LibraryHandoff) {
     const { handoffId: id, type, title } = handoff
-    if ([...running].some(run => run.id === id)) return
     const run = { id, isVideo: type === 'video', scope: getWorkspaceScope(), ending: new AbortController() }
     running.add(run)
     const { signal } = run.ending
@@ -54,13 +57,15 @@ export function useLibraryHandoff({ session, notices, inserts, navigation }: Ser
     try {
       const insert = await insertFor(handoff, run.scope, signal)
       signal.throwIfAborted()
-      brought.set(insert.id, handoff)
+      brought.set(insert.id, id)
       inserts.add(insert, run.scope)
       if (stillHere()) navigation.show('look')
     } catch (error) {
+      if (signal.aborted) return
       const reason = error instanceof TypeError ? UNREADABLE[type!] : messageOf(error)
       // another one may be on its way as well
-      if (!signal.aborted) notices.showError(title ? failure(msg`${title}：${translateUi(reason)}`) : error)
+      notices.showError(title ? failure(msg`${title}：${translateUi(reason)}`) : error)
+      returnLibraryHandoff(id)
     } finally {
       running.delete(run)
     }
@@ -74,8 +79,8 @@ export function useLibraryHandoff({ session, notices, inserts, navigation }: Ser
   }
 
   watch([() => session.ready, () => session.signedIn], ([, signedIn]) => {
-    if (signedIn) void take()
-    else if (wasSignedIn) clearLibraryHandoff(readLibraryHandoff()?.handoffId)
+    if (signedIn) take()
+    else if (wasSignedIn) clearLibraryHandoff()
     wasSignedIn = signedIn
   })
   const stop = () => running.forEach(({ ending }) => ending.abort())
@@ -95,12 +100,12 @@ export function useLibraryHandoff({ session, notices, inserts, navigation }: Ser
     /** The canvas has placed an insert, and saved. */
     acknowledge(id: string, kind: string, scope: WorkspaceScope) {
       inserts.acknowledge(id, scope)
-      const handoff = brought.get(id)
-      if (!handoff) return
+      const handoffId = brought.get(id)
+      if (!handoffId) return
       brought.delete(id)
       const inSight = scope.owner === session.owner && scope.project === session.project
       try {
-        clearLibraryHandoff(handoff.handoffId)
+        clearLibraryHandoff(handoffId)
         if (inSight) notices.showDone(translateUi(arrived[kind]!))
       } catch {
         if (inSight) notices.showError('选择已带入，但交接记录未清理')
