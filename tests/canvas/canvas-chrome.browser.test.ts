@@ -6,6 +6,7 @@ import { afterAll, beforeEach, expect, test } from 'vitest'
 import { expectAccessible } from '#tests/support/accessibility'
 import { openCanvasDesk, text, three } from '#tests/support/canvas-desk'
 import { control } from '#tests/support/control'
+import { holdWrites } from '#tests/support/hold-writes'
 
 const { desk, page, ask, beginProject, store, open, show, press, look, settled, drag } =
   await openCanvasDesk()
@@ -145,6 +146,24 @@ test('canvases are kept in folders; a move whose answer is lost is followed, one
   expect(await page.$eval('[aria-modal] input', input => input.value)).toBe('Drafts')
   await press('Escape')
   expect(await page.$$('[role=tab]')).toHaveLength(2)
+})
+
+test('a canvas that is pressed while it is moved opens where it is then', async () => {
+  const empty = { quorvexCanvas: true, viewport: { x: 0, y: 0, zoom: 1 }, nodes: [], edges: [] }
+  for (const name of ['a', 'b']) await ask('PUT', `files?path=${name}.json&exclusive=1`, empty)
+  await open(undefined, 'a.json')
+  await shown('a*', 'b')
+  const goOn = await holdWrites(page)
+  await control(page, 'b', 'tab').click({ button: 'right' })
+  await choose('移动画布')
+  await page.waitForSelector('[aria-modal] input:focus')
+  await page.keyboard.type('Drafts')
+  await press('Enter')
+  await page.waitForSelector('[aria-modal]', { hidden: true })
+  await control(page, 'b', 'tab').click()
+  await goOn.evaluate(goOn => goOn())
+  await shown('a', 'b*')
+  await ask('GET', 'files?path=Drafts/b.json')
 })
 
 test('nodes come by double click, by the rail, and where a wire ends', async () => {

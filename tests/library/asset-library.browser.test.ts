@@ -5,6 +5,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { makeMedia } from '#media-core/testing/media'
 import { expectAccessible } from '#tests/support/accessibility'
 import { text } from '#tests/support/canvas-desk'
+import { holdWrites } from '#tests/support/hold-writes'
 import { libraryHands } from '#tests/support/library-hands'
 import { openMediaDesk, type MediaDesk } from '#tests/support/media-desk'
 
@@ -186,6 +187,23 @@ test('files that are moved while another canvas opens all arrive', async () => {
   await page.evaluate(() => (window as unknown as { goOn(): void }).goOn())
   await page.waitForSelector('[role=tab][aria-selected=true]::-p-text(other)')
   await expect.poll(async () => (await stored()).filter(path => path.startsWith('Shots/'))).toHaveLength(3)
+})
+
+test('files that wait until a canvas is copied can be stopped, and stay', async () => {
+  const { page } = app
+  await begin('a.png', 'film.mp4')
+  await makeFolder('Shots')
+  const goOn = await holdWrites(page)
+  await hands.named('tab', 'main').click({ button: 'right' })
+  await hands.pick('Duplicate canvas')
+  await tick('a.png', 'film.mp4')
+  await hands.press('Move to')
+  await hands.pick('Shots')
+  await hands.named('button', 'Stop', '.file-work').click()
+  await hands.gone('.file-work')
+  await goOn.evaluate(goOn => goOn())
+  await page.waitForSelector('[role=tab][aria-selected=true]::-p-text(main copy)')
+  expect(await stored()).toEqual(expect.arrayContaining(['a.png', 'film.mp4']))
 })
 
 test('a folder is renamed around an open canvas, whose undo keeps its files in place', async () => {

@@ -3,6 +3,7 @@ import { ElMessage } from 'element-plus'
 import { ref, shallowRef, watch } from 'vue'
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
+import { untilAborted } from '#contracts/until-aborted'
 import { mayBeLeft } from '#contracts/workspace/project-layout'
 import { assertProjectAssetPath, folderOf, rebasePath } from '#contracts/workspace/workspace-path'
 import type {
@@ -122,9 +123,9 @@ export function useCanvasList(
   }
 
   /** For files, of which many may be moved, and for going to another canvas meanwhile: neither is refused. */
-  async function inTurn<Result>(work: () => Promise<Result>) {
-    while (busy.value) await until(busy).toBe(false)
-    return alone(work)
+  async function inTurn(work: () => Promise<void>, signal?: AbortSignal) {
+    while (busy.value) await untilAborted(until(busy).toBe(false), signal)
+    await alone(work)
   }
 
   /** For the user: whether it worked. */
@@ -141,13 +142,10 @@ export function useCanvasList(
 
   /** For agents, who hear what fails, and move nothing in a list in which the user is typing. */
   const operation =
-    <Args extends unknown[], Result>(
-      work: (...args: Args) => Promise<Result>,
-      { moves = true, runs = alone<Result> } = {},
-    ) =>
+    <Args extends unknown[], Result>(work: (...args: Args) => Promise<Result>, { moves = true } = {}) =>
     async (...args: Args) => {
       if (moves && renamed.value) throw failure(BUSY, 409)
-      return runs(() => work(...args))
+      return alone(() => work(...args))
     }
 
   /** Somebody else may have made it since the list was read. */
@@ -161,6 +159,17 @@ export function useCanvasList(
 
   async function switchCanvas(id: string) {
     if (id !== shown.value) await show(await findCanvas(id))
+  }
+
+  /** The canvas that the user has pressed last, until its turn comes. It may be moved before that. */
+  let pressed = ''
+  async function press(id: string) {
+    pressed = id === shown.value ? '' : id
+    await inTurn(async () => {
+      const next = pressed
+      pressed = ''
+      if (next) await switchCanvas(next)
+    })
   }
 
   async function addCanvas(wanted: { folder?: string; name?: string }) {
@@ -182,7 +191,10 @@ export function useCanvasList(
       agreed,
       listCanvases: () => refresh().then(() => canvases.value.map(({ id }) => id)),
       async done(changed: readonly string[]) {
-        if (target !== undefined) folder.value = rebasePath(folder.value, path, target)
+        if (target !== undefined) {
+          folder.value = rebasePath(folder.value, path, target)
+          pressed = rebasePath(pressed, path, target)
+        }
         if (changed.length || folders.value.includes(path)) await refresh()
       },
     }
@@ -191,11 +203,14 @@ export function useCanvasList(
 
   async function mutateWorkspaceFiles(asked: string, mutation: FileMutation, signal?: AbortSignal) {
     if (asked !== directory) throw failure('工作目录已切换，请重新打开节点', 409)
+    if (renamed.value) throw failure(BUSY, 409)
     const { path, target } = mutation
     if (target !== undefined || !mayBeLeft(path)) assertProjectAssetPath(path)
     if (target !== undefined) assertProjectAssetPath(target)
-    assertNotRetained(open, mutation)
-    await mutate(mutation, signal)
+    await inTurn(async () => {
+      assertNotRetained(open, mutation)
+      await mutate(mutation, signal)
+    }, signal)
   }
 
   const asSeen = (path: string, revision?: string) => ({
@@ -263,8 +278,7 @@ export function useCanvasList(
       }
     },
     replace,
-    show: ({ id }: CanvasListEntry) =>
-      inTurn(() => switchCanvas(id)).catch(error => showErrorToast(error, '切换画布失败')),
+    show: ({ id }: CanvasListEntry) => press(id).catch(error => showErrorToast(error, '切换画布失败')),
     create: () =>
       change(() => addCanvas({ folder: folder.value === '*' ? '' : folder.value }), '新增画布失败'),
     rename: ({ id, revision }: SeenCanvas, text: string) =>
@@ -286,7 +300,7 @@ export function useCanvasList(
       duplicateCanvas: operation(duplicateCanvas),
       createCanvasFolder: operation(createCanvasFolder),
       deleteCanvas: operation((id: string) => deleteCanvas(id)),
-      mutateWorkspaceFiles: operation(mutateWorkspaceFiles, { runs: inTurn }),
+      mutateWorkspaceFiles,
     },
   }
 }
