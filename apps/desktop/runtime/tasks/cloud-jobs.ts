@@ -198,9 +198,10 @@ export function createCloudJobs(services: TaskServices, { prepare, ensureMediaPr
     const noted = await tasks.change(task, current => noteMissing(current, Date.now()))
     if (!isLongMissing(noted, Date.now())) return submissions.run(task.request_id, () => sendAgain(noted))
     try {
-      if (!(await cloud.refresh())) return noted // nobody is signed in to whom the service would tell it
+      const session = await cloud.refresh()
+      if (!session || cloud.account !== task.account) throw failure('账号已切换，原任务仍可取回', 409)
     } catch (error) {
-      // a service that knows nobody knows no job either
+      // a service that doesn't know who asks knows none of their jobs either
       await tasks.change(task, forgetMissing)
       throw error
     }
