@@ -237,6 +237,11 @@ test('an upload can be stopped; one that is stored moves the neighbours of a nod
   await uploadAt(1000)
   await replace()
   await expect.poll(picture).toBe('3.0 uploading')
+  // a copy would stay without the picture, and a node that is gone couldn't take it
+  await keys('Control', 'KeyD')
+  await page.locator('::-p-text(The image is still processing.)').wait()
+  await keys('Delete')
+  await page.locator('::-p-text(Delete it when it is done.)').wait()
   await press('Cancel')
   await expect.poll(picture).toBe('2.0 stored')
   await uploadAt(-1)

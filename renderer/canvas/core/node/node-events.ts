@@ -33,8 +33,8 @@ export type NodeEvents = {
   rest: () => boolean
   /** Open the field for which the node is there: the user wants to write in it. */
   write: () => unknown
-  /** Gives fields that the copy's data has in place of the node's own. What is to save others' work can't wait long. */
-  copy: (isRescue?: boolean) => JsonRecord | undefined | Promise<JsonRecord | undefined>
+  /** Gives fields that the copy's data has in place of the node's own. */
+  copy: () => JsonRecord | undefined | Promise<JsonRecord | undefined>
   /** Only true lets the connection into the node be made. */
   canConnect: (connection: GraphConnection, context: ConnectionContext) => boolean
   /** A connection into the node has been made: by the user or an agent, not by opening the canvas or by undo. */

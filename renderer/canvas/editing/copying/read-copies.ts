@@ -26,7 +26,7 @@ export async function readNodeCopies(
   await work.step(Promise.all(nodes.map(body)))
   const change = ({ id }: GraphNode) =>
     nodeEventsOf(graph, id)
-      .emit('copy', isRescue)
+      .emit('copy')
       .catch(error => (isRescue ? { textPath: undefined } : Promise.reject(error)))
   const changes = await work.step(Promise.all(nodes.map(change)))
   return nodes.map(

@@ -1,5 +1,4 @@
 import { PhClipboard, PhUploadSimple } from '@phosphor-icons/vue'
-import { until } from '@vueuse/core'
 import { ElMessage } from 'element-plus'
 import { computed, onScopeDispose, ref } from 'vue'
 import { failure } from '#contracts/errors'
@@ -135,7 +134,9 @@ export function useMediaNode(
     }),
   )
   // a copy without the file that is coming would stay empty
-  nodeEvent.on('copy', async isRescue => void (isRescue || (await until(busy).toBe(false))))
+  nodeEvent.on('copy', () => {
+    if (busy.value) throw failure(rules.tryLater, 409)
+  })
   nodeEvent.on('save', () => {
     if (busy.value) throw failure(rules.stay, 409, { isUnfinished: true })
   })
