@@ -639,6 +639,28 @@ test('the first key replaces no front matter, and before it there is nothing to 
   expect(await page.evaluate(() => window.written)).toBe('---\ntitle: A\n---\n\nA Text')
 })
 
+test('a table in a narrow text breaks no word but addresses', async () => {
+  const address = `https://example.com/${'a'.repeat(80)}`
+  const shots =
+    '| # | Shot | Picture | Seconds |\n|---|---|---|---|\n| 1 | Close-up | Dawn over a greenhouse | 5 |'
+  const { lines, width } = await page.evaluate(text => {
+    window.edit(text)
+    const body = document.querySelector<HTMLElement>('.textNodeMarkdown')!
+    body.style.width = '300px'
+    const linesOf = (cell: Element) => {
+      const words = document.createRange()
+      words.selectNodeContents(cell.querySelector('p') ?? cell)
+      return new Set([...words.getClientRects()].map(({ top }) => top)).size
+    }
+    return {
+      lines: [...body.querySelectorAll('th')].map(linesOf),
+      width: body.querySelector('table')!.offsetWidth,
+    }
+  }, `${shots}\n| 2 | Wide | ${address} | 4 |`)
+  expect(lines).toEqual([1, 1, 1, 1])
+  expect(width).toBeLessThanOrEqual(300)
+})
+
 test('a preview runs nothing, and keeps no style but the alignment', async () => {
   const { html, live } = await page.evaluate(
     text => {
