@@ -639,26 +639,29 @@ test('the first key replaces no front matter, and before it there is nothing to 
   expect(await page.evaluate(() => window.written)).toBe('---\ntitle: A\n---\n\nA Text')
 })
 
-test('a table in a narrow text breaks no word but addresses', async () => {
+test('a table in a narrow text breaks no word but addresses, in the editor and in the preview', async () => {
   const address = `https://example.com/${'a'.repeat(80)}`
-  const shots =
-    '| # | Shot | Picture | Seconds |\n|---|---|---|---|\n| 1 | Close-up | Dawn over a greenhouse | 5 |'
-  const { lines, width } = await page.evaluate(text => {
-    window.edit(text)
-    const body = document.querySelector<HTMLElement>('.textNodeMarkdown')!
-    body.style.width = '300px'
+  const head = '| # | Shot | Picture | Seconds |\n|---|---|---|---|'
+  const tables = await page.evaluate(text => {
+    const preview = document.createElement('div')
+    preview.className = 'textNodeMarkdown'
+    preview.append(...window.markdown.markdownDom(text).childNodes)
+    window.edit(text).editor.view.dom.after(preview)
     const linesOf = (cell: Element) => {
       const words = document.createRange()
       words.selectNodeContents(cell.querySelector('p') ?? cell)
       return new Set([...words.getClientRects()].map(({ top }) => top)).size
     }
-    return {
-      lines: [...body.querySelectorAll('th')].map(linesOf),
-      width: body.querySelector('table')!.offsetWidth,
-    }
-  }, `${shots}\n| 2 | Wide | ${address} | 4 |`)
-  expect(lines).toEqual([1, 1, 1, 1])
-  expect(width).toBeLessThanOrEqual(300)
+    const measured = [...document.querySelectorAll<HTMLElement>('.textNodeMarkdown')].map(body => {
+      body.style.width = '300px'
+      const lines = [...body.querySelectorAll('th')].map(linesOf)
+      return { lines, fits: body.querySelector('table')!.offsetWidth <= 300 }
+    })
+    preview.remove()
+    return measured
+  }, `${head}\n| 1 | Close-up | Dawn over a greenhouse | 5 |\n| 2 | Wide | ${address} | 4 |`)
+  const whole = { lines: [1, 1, 1, 1], fits: true }
+  expect(tables).toEqual([whole, whole])
 })
 
 test('a preview runs nothing, and keeps no style but the alignment', async () => {
