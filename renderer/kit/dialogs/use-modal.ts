@@ -31,10 +31,12 @@ export const isModalOpen = () => modals.length > 0
  */
 export function useModal({ busy, close, focusFirst }: ModalOptions) {
   const panel = useTemplateRef<HTMLElement>('panel')
-  const before = document.activeElement
+  let before = document.activeElement
   let layer: HTMLElement | undefined
 
   onMounted(() => {
+    // the menu from which it was opened has closed by now, and given the focus back
+    if (!before?.isConnected) before = document.activeElement
     layer = panel.value!.closest<HTMLElement>('body > *')!
     modals.push(layer)
     lockBehind()

@@ -95,6 +95,13 @@ test('a menu takes the focus and gives it back', async () => {
   await page.evaluate(() => (document.activeElement as HTMLElement).blur())
   await press('Escape')
   await expect.poll(focused).toBe('PopoverMenu')
+
+  await press('Enter')
+  await expect.poll(focused).toBe('Open')
+  await press('ArrowDown', 'Enter')
+  await page.waitForSelector('.pg-dialog input:focus')
+  await press('Escape') // a dialog gives it back to where the menu was opened
+  await expect.poll(focused).toBe('PopoverMenu')
 })
 
 test('a menu at the pointer stays while a list elsewhere scrolls, and goes when its own place does', async () => {
