@@ -294,6 +294,8 @@ test('its nodes follow the shots, unless their prompt was edited, and go back wi
   await onCanvas('Control', 'Shift', 'KeyZ')
   await expect.poll(prompts).toContain('Wide: It stretches.')
   await press('Add assets')
+  await press('Match by asset tags') // the shots have none
+  await desk.page.waitForSelector('::-p-text(No matching assets)')
   await desk.page.locator('[role=option][title=fox]').click()
   await press('Use in all shots')
   await expect.poll(async () => (await bound())[0].prompt).toContain('{{ref 1}} fox')
@@ -473,4 +475,38 @@ test('videos are made by clip or from first frames, and those that are done go t
   await desk.choose('Create nodes', 'Video node that begins with the image')
   await expect.poll(async () => (await read()).settings.route).toBe('keyframe')
   expect(await states()).toEqual(['idle', 'waiting', 'done'])
+})
+
+test('whoever orders a shot hears that its picture has changed names since, and that its video is shorter', async () => {
+  const shot = {
+    id: 's',
+    description: 'It sleeps',
+    assets: 'fox',
+    durationSeconds: 14,
+    custom: { cost: 2.5 },
+  }
+  const columns = [{ id: 'cost', label: 'Cost', type: 'number', options: [] }]
+  const data = { storyboard: { shots: [shot], columns } }
+  const owner = { id: 'board', type: 'remote-storyboardNode', position: { x: 0, y: 0 }, data }
+  await desk.show([picture, { ...pictureNode('owl', -420, 420, 'fox.png') }, owner])
+  await desk.page.waitForSelector('.shot-row')
+  const [id] = (await call('board', 'materializeShots', { kind: 'video' })).nodeIds
+  const notice = () => desk.page.$eval('.composer-card .notice', ({ textContent }) => textContent.trim())
+  await desk.page.waitForSelector(`[data-id="${id}"]`)
+  await desk.focus(id)
+  await expect.poll(notice).toBe('The video is 10s long, the shot 14s')
+
+  await (
+    await desk.graph()
+  ).evaluate(({ findNode }: any) => {
+    for (const [id, label] of Object.entries({ fox: 'owl', owl: 'fox' })) findNode(id).data.label = label
+  })
+  await expect.poll(notice).toContain('picture of fox')
+  await call(id, 'setConfig', { modelId: 'seedance-2.5' })
+  expect((await nodes()).find(node => node.id === id).duration).toBe(15)
+
+  await desk.focus('board')
+  await desk.page.locator('.shot-row .frame button').click()
+  const cost = await desk.page.waitForSelector('.sheet-panel [aria-label=Cost]')
+  expect(await cost!.evaluate(field => (field as HTMLInputElement).value)).toBe('2.5')
 })
