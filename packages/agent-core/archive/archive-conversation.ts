@@ -3,6 +3,7 @@ import { readAgentActivity } from '#agent-core/durable/activity'
 import { withBrokenReplies } from '#agent-core/durable/broken-replies'
 import { type AgentMetadata, CONVERSATION_DOCUMENT, KEPT_TEXT_LENGTH } from '#agent-core/durable/documents'
 import { background, inputsIn, isBusy, isSpoken, newestEntryId } from '#agent-core/durable/reading'
+import type { IndexEntry } from '#agent-core/scopes/conversation-index'
 import type { ScopeRuntime } from '#agent-core/scopes/scope-runtime'
 import { parseConversation } from '#agent-core/single-file/conversation-files'
 import type { StoredConversation } from '#agent-core/single-file/stored-conversation'
@@ -14,6 +15,9 @@ import { msg } from '#contracts/i18n/message'
 import { sameJson } from '#contracts/json'
 import { runWithLocale, translate } from '#runtime-core/translation'
 import { agentArchiveHash, checkpointMetadata, type NativeCheckpoint, validCheckpoint } from './checkpoint.ts'
+
+/** How the names of copies begin that were saved aside. */
+const ASIDE = `${CONVERSATION_FOLDER}/recovered-`
 
 /** What was last written: the newest entry, a digest of what stands beside the log, and the file's revision. */
 const ArchiveState = defineDoc<{ tail: number; header: string; revision?: string }>({
@@ -66,13 +70,13 @@ export async function archiveConversation(
   const before = found && parseConversation(found.text)
   const remember = (revision: string | undefined) =>
     host.commit(async tx => void Object.assign(await tx.doc(ArchiveState, id), { tail, header, revision }))
-  if (found && !isKnown(before, metadata, view.messages)) {
-    if (continues(before, view.messages)) return void (await remember(found.revision))
-    await saveAside(runtime, metadata, before ?? found.text)
-  }
   const { task = '', createdAt, updatedAt = createdAt } = metadata
   const copy = { ...withoutSession(before), ...view, task, createdAt, updatedAt, nativeCheckpoint }
   try {
+    if (found && !isKnown(before, metadata, view.messages)) {
+      if (continues(before, view.messages)) return void (await remember(found.revision))
+      await saveAside(runtime, metadata, before ?? found.text)
+    }
     const { revision } = await conversationFiles.write(file, copy, found?.revision ?? null)
     await remember(revision)
   } catch (error) {
@@ -118,26 +122,45 @@ function isKnown(
 
 /** Another account has gone on from where ours ends, and its file holds all of it. */
 const continues = (stored: StoredConversation | undefined, ours: AgentChatMessage[]) =>
-  stored?.messages !== undefined && beginsWith(stored.messages, ours)
+  Array.isArray(stored?.messages) && beginsWith(stored.messages, ours)
 
 const beginsWith = (all: unknown[], first: unknown[]) =>
   agentArchiveHash(all.slice(0, first.length)) === agentArchiveHash(first)
 
-/** What somebody else wrote becomes a conversation of its own; what is none any more is kept as it is. */
+/**
+ * What somebody else wrote becomes a conversation of its own; what is none any more is kept as it is. Accounts that
+ * write in turn would leave one at each turn: a copy that nobody has gone on with grows instead, and keeps its name.
+ */
 async function saveAside(
-  { options: { conversationFiles } }: ScopeRuntime,
+  { index, options: { conversationFiles } }: ScopeRuntime,
   { file, name, locale }: AgentMetadata,
   changed: StoredConversation | string,
 ) {
-  const aside = `${CONVERSATION_FOLDER}/recovered-${agentArchiveHash([file, changed]).slice(0, 32)}.json`
+  const aside = `${ASIDE}${agentArchiveHash([file, changed]).slice(0, 32)}.json`
   if (await conversationFiles.revision(aside)) return
   if (typeof changed === 'string') return conversationFiles.writeText(aside, changed, null)
+  const { messages = [] } = changed
+  const uiHash = agentArchiveHash(messages)
+  const isDeletedCopy = ({ metadata: { deleted, file: path, sourceUiHash } }: IndexEntry) =>
+    deleted && path.startsWith(ASIDE) && sourceUiHash === uiHash
+  if (index.all().some(isDeletedCopy)) return // it stays away until there is more in it
+
   const copy = {
     ...withoutSession(changed),
     name: runWithLocale(locale, () => translate(msg`${changed.name || name}（同步记录）`)),
     parentFile: '',
     recoveredFrom: file,
     nativeCheckpoint: validCheckpoint(changed),
+  }
+  const copies = conversationFiles.readAll(path => !path.startsWith(ASIDE))
+  for await (const { file: path, stored, revision } of copies) {
+    if (stored?.recoveredFrom !== file) continue
+    if (continues(stored, messages)) return
+    // whoever goes on with a copy gives it a timeline of its own
+    const isUntouched =
+      !index.byFile(path) && validCheckpoint(stored)?.timelineId === copy.nativeCheckpoint?.timelineId
+    if (isUntouched && continues(changed, stored.messages ?? []))
+      return conversationFiles.write(path, { ...copy, name: stored.name }, revision)
   }
   return conversationFiles.write(aside, copy, null)
 }

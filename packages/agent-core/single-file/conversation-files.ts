@@ -13,7 +13,7 @@ import { listIn, type StoredConversation, storedView, withParts } from './stored
 type ProjectFiles = {
   read(path: string): Promise<{ bytes: Buffer; revision: string }>
   stat(path: string): Promise<{ revision: string }>
-  list(): Promise<{ path: string; updatedAt: string }[]>
+  list(): Promise<{ path: string; updatedAt: string; revision: string }[]>
   writeBytes(file: {
     path: string
     mime: string
@@ -75,9 +75,9 @@ export function createConversationFiles({
 
   /** One after another; `stored` is missing where a file can't be read. */
   async function* readAll(skip?: (file: string) => boolean) {
-    for (const { path: file, updatedAt } of await files.list()) {
+    for (const { path: file, updatedAt, revision } of await files.list()) {
       if (!file.startsWith(`${CONVERSATION_FOLDER}/`) || !file.endsWith('.json') || skip?.(file)) continue
-      yield { file, updatedAt, stored: await read(file).catch(() => undefined) }
+      yield { file, updatedAt, revision, stored: await read(file).catch(() => undefined) }
     }
   }
 
@@ -140,6 +140,7 @@ export function createConversationFiles({
     sessionDirectory,
     read,
     readText,
+    readAll,
     write,
     writeText,
     update,

@@ -8,8 +8,10 @@ import { DatabaseSync } from 'node:sqlite'
 import { fileURLToPath } from 'node:url'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { agentArchiveHash } from '#agent-core/archive/checkpoint'
+import { mapAsync } from '#contracts/sequential'
 import { agentClient, call, type TestChat, toolCalls } from '#tests/support/agent-client'
 import { spokenIn, useAgentDesk } from '#tests/support/agent-desk'
+import { seededRandom } from '#tests/support/seeded-random'
 
 // What becomes of conversations when the account, the project or the app itself goes.
 
@@ -23,6 +25,12 @@ const archived = (file: string, messages: number) =>
   }, 30_000)
 
 const recovered = async () => (await desk.paths()).filter(path => path.includes('recovered-'))
+
+/** Finds the copies that are saved aside from now on. */
+async function newCopies() {
+  const before = await recovered()
+  return async () => (await recovered()).filter(path => !before.includes(path))
+}
 
 async function beginEndlessReply(chat: TestChat) {
   await chat.send('!long 100000')
@@ -119,6 +127,67 @@ test('where another account goes on with a chat, its owner’s return leaves no 
     await archived(chat.file, messages)
   }
   expect(await recovered()).toEqual(before)
+})
+
+test('accounts that write on in one chat in turn have one copy each, and no word is missing', async () => {
+  const random = seededRandom(89)
+  const copies = await newCopies()
+  const accounts = [await desk.signIn(), await desk.signIn(), await desk.signIn()]
+  const chat = await desk.open()
+  const words: string[] = []
+
+  for (let round = 0; round < 12; round++) {
+    // now and then somebody goes on with a copy, which is theirs from then on
+    const among = round % 4 === 3 ? await copies() : []
+    const file = among[random(among.length)] ?? chat.file
+    words.push(`word-${round}-`)
+    await (await desk.open(file)).say(`!say word-${round}-`)
+    await vi.waitFor(async () => {
+      expect((await desk.stored(file)).messages.at(-1).content).toBe(words.at(-1))
+      const kept = await mapAsync([chat.file, ...(await copies())], desk.stored)
+      expect(words.filter(word => !JSON.stringify(kept).includes(word))).toEqual([])
+      const versions = kept.map(({ recoveredFrom, nativeCheckpoint }) =>
+        [recoveredFrom, nativeCheckpoint.timelineId].join(),
+      )
+      expect(versions).toEqual([...new Set(versions)])
+    }, 30_000)
+    await desk.signIn(accounts[random(accounts.length)])
+  }
+  expect(await copies()).not.toEqual([])
+})
+
+test('a copy grows with its writer; once deleted, it comes back when there is more in it', async () => {
+  const copies = await newCopies()
+  const ends = async () =>
+    (await mapAsync(await copies(), desk.stored)).map(({ messages }) => messages.at(-1).content).sort()
+  const [ours, theirs] = [
+    { email: await desk.signIn(), last: '' },
+    { email: await desk.signIn(), last: '' },
+  ]
+  const chat = await desk.open()
+  /** Somebody comes back, with or without a word; the chat's file is theirs then. */
+  async function turn(who: typeof ours, word = who.last) {
+    await desk.signIn(who.email)
+    const opened = await desk.open(chat.file)
+    if (word !== who.last) await opened.say(`!say ${(who.last = word)}`)
+    await vi.waitFor(async () => {
+      expect((await desk.stored(chat.file)).messages.at(-1).content).toBe(who.last)
+    }, 30_000)
+  }
+
+  for (const word of ['one', 'two', 'three']) {
+    await turn(theirs, `their ${word}`)
+    await turn(ours, `our ${word}`)
+  }
+  expect(await ends()).toEqual(['our two', 'their three'])
+
+  for (const sessionFile of await copies()) await desk.ask('DELETE', 'delete', { sessionFile })
+  await turn(theirs)
+  await turn(ours)
+  expect(await ends()).toEqual(['our three'])
+  await turn(theirs, 'their four')
+  await turn(ours)
+  expect(await ends()).toEqual(['our three', 'their four'])
 })
 
 test.each(['is no database any more', 'has a damaged page'])(
