@@ -506,7 +506,7 @@ test('whoever orders a shot hears that its picture has changed names since, and 
   expect((await nodes()).find(node => node.id === id).duration).toBe(15)
 
   await desk.focus('board')
-  await desk.page.locator('.shot-row .frame button').click()
+  await desk.page.locator('.shot-row .states').click()
   const cost = await desk.page.waitForSelector('.sheet-panel [aria-label=Cost]')
   expect(await cost!.evaluate(field => (field as HTMLInputElement).value)).toBe('2.5')
 })

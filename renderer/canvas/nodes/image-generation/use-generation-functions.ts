@@ -1,9 +1,11 @@
 import { failure } from '#contracts/errors'
 import { wantedModel } from '#contracts/models/wanted-model'
 import { promptModelFromText } from '#creative-core/prompt-model'
+import { useCanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
 import { tiedPrompt } from '#renderer/canvas/core/ports/prompt-references'
 import { compactModelConfig } from '#renderer/canvas/node-kit/generation/models/compact-model-config'
 import { withChoice } from '#renderer/canvas/node-kit/generation/models/image-sizes'
+import { orderNotes } from '#renderer/canvas/node-kit/generation/order-notes'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
 import { modelByKey } from '#renderer/canvas/tools/image-tools/image-models'
 import { translateUi } from '#renderer/i18n'
@@ -13,7 +15,8 @@ import { namedSettings } from './image-settings.ts'
 import type { ImageGeneration } from './use-image-generation.ts'
 
 /** Agents set the node up and generate with it, under the same checks as the user. */
-export function useGenerationFunctions({ nodeTools }: NodeContext, generation: ImageGeneration) {
+export function useGenerationFunctions({ node, nodeTools }: NodeContext, generation: ImageGeneration) {
+  const graph = useCanvasGraph()
   const { data, settings, references, quotes, run, deleting } = generation
 
   async function prepare(signal: AbortSignal) {
@@ -30,6 +33,7 @@ export function useGenerationFunctions({ nodeTools }: NodeContext, generation: I
       config: { providerId, modelId, ...named, ...(format && { format }) },
       estimate: price && { points: price.points, source: price.source ?? 'server' },
       ...(settings.issue.value && { issue: translateUi(settings.issue.value) }),
+      notes: orderNotes(graph, node),
     }
   }
 

@@ -9,6 +9,7 @@ import { tiedPrompt } from '#renderer/canvas/core/ports/prompt-references'
 import { totalPoints } from '#renderer/canvas/node-kit/generation/job/held-quote'
 import { compactModelConfig } from '#renderer/canvas/node-kit/generation/models/compact-model-config'
 import { storedModelKey } from '#renderer/canvas/node-kit/generation/models/model-key'
+import { orderNotes } from '#renderer/canvas/node-kit/generation/order-notes'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
 import { generationModeOf } from '#renderer/canvas/tools/video/rules/mode-rules'
 import { remakeLimits, remakeModels } from '#renderer/canvas/tools/video/rules/remake-draft'
@@ -30,7 +31,7 @@ import type { VideoGeneration } from './use-video-generation.ts'
 const REMAKING = '重拍任务处理中，请先取回原任务'
 
 /** Agents set the node up and generate with it, under the same checks as the user. */
-export function useVideoFunctions({ nodeTools }: NodeContext, generation: VideoGeneration) {
+export function useVideoFunctions({ node, nodeTools }: NodeContext, generation: VideoGeneration) {
   const { data, settings, remake, prepare } = generation
   const graph = useCanvasGraph()
 
@@ -68,6 +69,7 @@ export function useVideoFunctions({ nodeTools }: NodeContext, generation: VideoG
       referenceMismatch: mismatch() || null,
       // `referenceMismatch` is for agents, and names what to connect in their words
       ...(generation.notice.value && { issue: generation.notice.value }),
+      notes: orderNotes(graph, node),
       estimate: price
         ? { points: totalPoints(price.points, generation.count.value), source: price.source ?? 'server' }
         : null,

@@ -12,6 +12,7 @@ import { beginCanvasWork, type CanvasWork } from '#renderer/canvas/core/services
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
 import { canvasNodeTools } from '#renderer/canvas/node-kit/functions/node-tools'
 import { openJobOf } from '#renderer/canvas/node-kit/generation/job/open-job'
+import { orderNotes } from '#renderer/canvas/node-kit/generation/order-notes'
 import { translateUi } from '#renderer/i18n'
 import { showErrorToast } from '#renderer/kit'
 import { laterOrders, placeOrders, type AgreedOrder } from './place-orders.ts'
@@ -29,6 +30,8 @@ export type BatchQuestion = {
   waiting: readonly Waiting[]
   /** Nodes that begin by themselves, once another has been made anew. */
   later: readonly Waiting[]
+  /** What else to know, with the name of the node. */
+  notes: readonly { node: string; note: string }[]
   answer: (agreed: boolean) => void
 }
 
@@ -137,6 +140,9 @@ export function useBatchGeneration(chosen: () => readonly GraphNode[]) {
       waiting,
       later: orders.flatMap(({ nodeId, sources: [source] }) =>
         source === undefined ? [] : [{ node: nameOf(nodeId), source: nameOf(source) }],
+      ),
+      notes: orders.flatMap(({ nodeId }) =>
+        orderNotes(graph, graph.findNode(nodeId)!).map(note => ({ node: nameOf(nodeId), note })),
       ),
       answer,
     }

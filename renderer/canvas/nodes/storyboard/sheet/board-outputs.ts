@@ -1,3 +1,4 @@
+import { msg } from '#contracts/i18n/message'
 import { matchStoryboardAssets, type MediaIndex } from '#creative-core/storyboard/storyboard-assets'
 import {
   findStoryboardBoundNode,
@@ -100,3 +101,6 @@ const attemptOf = ({ data }: GraphNode) => (data.storyboardAttempt ?? {}) as Par
 
 export const missingAssetsText = (names: readonly string[]) =>
   [translateUi('待补充素材'), listText(names)].filter(Boolean).join(' · ')
+
+export const unusedAssetsText = (names: readonly string[]) =>
+  names.length ? translateUi(msg`生成节点还没有用到：${listText(names)}。点“建节点”即可更新。`) : ''

@@ -3,15 +3,15 @@ import {
   type CanvasMediaSource,
   type MediaIndex,
 } from '#creative-core/storyboard/storyboard-assets'
-import { outputEntry, outputKinds } from '#creative-core/storyboard/storyboard-bindings'
-import { isSameShotSetup, storyboardClips } from '#creative-core/storyboard/storyboard-clips'
+import { bindingOf, outputEntry } from '#creative-core/storyboard/storyboard-bindings'
+import { isSameShotSetup, storyboardClips, type OutputKind } from '#creative-core/storyboard/storyboard-clips'
 import {
   STORYBOARD_TYPE,
   type StoryboardDocument,
   type StoryboardShot,
 } from '#creative-core/storyboard/storyboard-document'
 import { estimateSpeechSeconds } from '#creative-core/storyboard/storyboard-prompts'
-import type { CanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
+import type { CanvasGraph, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { boardOf } from '#renderer/canvas/editing/storyboards/unbind-outputs'
 import { openJobOf } from '#renderer/canvas/node-kit/generation/job/open-job'
 import { boardOutputs } from './board-outputs.ts'
@@ -21,24 +21,8 @@ export type StoryboardRow = ReturnType<typeof boardRows>[number]
 /** Each shot, with what follows from its neighbours and from the canvas. */
 export function boardRows(graph: CanvasGraph, owner: string, board: StoryboardDocument, media: MediaIndex) {
   const { progress, slot, made } = boardOutputs(graph, owner, board)
-  const arriving = Map.groupBy(graph.edges.value, ({ target }) => target)
-  /** Pictures that came or got their names after the nodes that are to use them. */
-  function unusedAssets(shot: StoryboardShot, videoUnit: string) {
-    const meant = matchStoryboardAssets(shot.assets, media).matches.map(reference => media.find(reference)!)
-    const unused = ([shot.id, videoUnit] as const).flatMap((key, index) => {
-      const kind = outputKinds[index]!
-      const node = slot(key, kind)
-      if (!node || made(key, kind) || openJobOf(node)) return []
-      const sources = new Set(arriving.get(node.id)?.map(({ source }) => source))
-      const { syncedPrompt, syncedReferences = [] } = outputEntry(board, kind, key)!
-      const isUsed = ({ nodeId, label }: CanvasMediaSource) => {
-        const mark = `{{ref ${syncedReferences.findIndex(({ source }) => source === nodeId) + 1}}} `
-        return sources.has(nodeId) && (!syncedPrompt.includes(mark) || syncedPrompt.includes(mark + label))
-      }
-      return meant.filter(source => !isUsed(source) && (kind === 'video' || source.type === 'IMAGE'))
-    })
-    return [...new Set(unused.map(({ label }) => label))]
-  }
+  const unusedBy = unusedAssets(graph, board, media)
+  const yetToMake = (key: string, kind: OutputKind) => (made(key, kind) ? [] : (slot(key, kind) ?? []))
   return storyboardClips(board, 'video')
     .flatMap(({ key, shots }) => shots.map(shot => ({ shot, videoUnit: key })))
     .map(({ shot, videoUnit }, index) => ({
@@ -50,8 +34,30 @@ export function boardRows(graph: CanvasGraph, owner: string, board: StoryboardDo
       dialogueSeconds: estimateSpeechSeconds(shot.dialogue, board.settings),
       repeatsFraming: isSameShotSetup(board.shots[index - 1], shot),
       missingAssets: matchStoryboardAssets(shot.assets, media).missing,
-      unusedAssets: unusedAssets(shot, videoUnit),
+      unusedAssets: unusedBy([yetToMake(shot.id, 'image'), yetToMake(videoUnit, 'video')].flat(), [shot]),
     }))
+}
+
+/** Names the pictures that came, or got their names, after the nodes of shots: orders would go out without them. */
+export function unusedAssets(graph: CanvasGraph, board: StoryboardDocument, media: MediaIndex) {
+  const arriving = Map.groupBy(graph.edges.value, ({ target }) => target)
+  function unusedBy(node: GraphNode, meant: readonly CanvasMediaSource[]) {
+    if (openJobOf(node)) return []
+    const { kind, key } = bindingOf(node)!
+    const sources = new Set(arriving.get(node.id)?.map(({ source }) => source))
+    const { syncedPrompt, syncedReferences = [] } = outputEntry(board, kind, key)!
+    const isUsed = ({ nodeId, label }: CanvasMediaSource) => {
+      const mark = `{{ref ${syncedReferences.findIndex(({ source }) => source === nodeId) + 1}}} `
+      return sources.has(nodeId) && (!syncedPrompt.includes(mark) || syncedPrompt.includes(mark + label))
+    }
+    return meant.filter(source => !isUsed(source) && (kind === 'video' || source.type === 'IMAGE'))
+  }
+  return (nodes: readonly GraphNode[], shots: readonly StoryboardShot[]) => {
+    const meant = shots
+      .flatMap(({ assets }) => matchStoryboardAssets(assets, media).matches)
+      .map(reference => media.find(reference)!)
+    return [...new Set(nodes.flatMap(node => unusedBy(node, meant)).map(({ label }) => label))]
+  }
 }
 
 /** All that agents are told of a board. */

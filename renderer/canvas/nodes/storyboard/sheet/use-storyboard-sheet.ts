@@ -1,7 +1,8 @@
-import { computed, inject, ref, watch, type InjectionKey } from 'vue'
+import { computed, inject, onScopeDispose, ref, watch, type InjectionKey } from 'vue'
 import { msg } from '#contracts/i18n/message'
 import { documentText } from '#creative-core/document-text'
 import { indexMediaSources } from '#creative-core/storyboard/storyboard-assets'
+import { bindingOf } from '#creative-core/storyboard/storyboard-bindings'
 import { storyboardClips, type OutputKind } from '#creative-core/storyboard/storyboard-clips'
 import type { StoryboardShot } from '#creative-core/storyboard/storyboard-document'
 import type { StoryboardOperation } from '#creative-core/storyboard/storyboard-shots'
@@ -11,6 +12,7 @@ import { nodeDataFlow } from '#renderer/canvas/core/ports/data-flow'
 import { projectTitle } from '#renderer/canvas/editing/project-title'
 import { boardOf } from '#renderer/canvas/editing/storyboards/unbind-outputs'
 import { useCharacterList } from '#renderer/canvas/node-kit/characters/use-character-list'
+import { storyboardNotes } from '#renderer/canvas/node-kit/generation/order-notes'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
 import { translateUi } from '#renderer/i18n'
 import { describeError } from '#renderer/kit'
@@ -18,8 +20,8 @@ import { getWorkspaceScope } from '#renderer/scope'
 import { boardEditing } from './board-editing.ts'
 import { boardFields, cellChange, hiddenFieldIds, type BoardField } from './board-fields.ts'
 import { boardNodes } from './board-nodes.ts'
-import { boardOutputs } from './board-outputs.ts'
-import { boardRows } from './board-rows.ts'
+import { boardOutputs, unusedAssetsText } from './board-outputs.ts'
+import { boardRows, unusedAssets } from './board-rows.ts'
 import { namedMedia } from './named-media.ts'
 import { titleLine } from './title-line.ts'
 import { useStoryboardCommit } from './use-storyboard-commit.ts'
@@ -87,6 +89,14 @@ export function useStoryboardSheet({ node, nodeEvent }: NodeContext) {
   )
 
   const outputs = computed(() => boardOutputs(graph, node.id, board.value))
+  const notes = storyboardNotes(graph)
+  notes.set(node.id, made => {
+    const { kind, key } = bindingOf(made)!
+    const clip = storyboardClips(board.value, kind).find(clip => clip.key === key)
+    if (!clip || outputs.value.slot(key, kind)?.id !== made.id) return ''
+    return unusedAssetsText(unusedAssets(graph, board.value, media.value)([made], clip.shots))
+  })
+  onScopeDispose(() => notes.delete(node.id))
   function stage(kind: OutputKind) {
     const states = storyboardClips(board.value, kind).map(
       ({ key }) => outputs.value.progress(key, kind).state,

@@ -1,10 +1,16 @@
 import { computed } from 'vue'
 import { msg } from '#contracts/i18n/message'
 import { matchStoryboardAssets } from '#creative-core/storyboard/storyboard-assets'
-import { missingAssetsText, type OutputState } from '#renderer/canvas/nodes/storyboard/sheet/board-outputs'
+import type { GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
+import { shorterThanShot } from '#renderer/canvas/node-kit/generation/order-notes'
+import {
+  missingAssetsText,
+  unusedAssetsText,
+  type OutputState,
+} from '#renderer/canvas/nodes/storyboard/sheet/board-outputs'
 import type { StoryboardRow } from '#renderer/canvas/nodes/storyboard/sheet/board-rows'
 import type { StoryboardSheet } from '#renderer/canvas/nodes/storyboard/sheet/use-storyboard-sheet'
-import { listText, translateUi } from '#renderer/i18n'
+import { translateUi } from '#renderer/i18n'
 
 export const storyboardStateLabels: Record<OutputState, string> = {
   missing: '未建',
@@ -80,7 +86,7 @@ function tableRows({ rows, videoUnits, outputs, media }: StoryboardSheet) {
         .map(reference => media.value.find(reference)?.label)
         .filter((name, at, all) => name && all.indexOf(name) === at)
         .join(' · '),
-      warnings: shotWarnings(row),
+      warnings: shotWarnings(row, slot(videoUnit, 'video')),
     }
   })
 }
@@ -88,15 +94,11 @@ function tableRows({ rows, videoUnits, outputs, media }: StoryboardSheet) {
 export const speechWarning = ({ shot, dialogueSeconds }: StoryboardRow) =>
   dialogueSeconds > shot.durationSeconds ? translateUi(msg`台词约需 ${dialogueSeconds} 秒`) : ''
 
-export const unusedWarning = ({ unusedAssets }: StoryboardRow) =>
-  unusedAssets.length
-    ? translateUi(msg`生成节点还没有用到：${listText(unusedAssets)}。点“建节点”即可更新。`)
-    : ''
-
-const shotWarnings = (row: StoryboardRow) =>
+const shotWarnings = (row: StoryboardRow, video: GraphNode | undefined) =>
   [
     row.repeatsFraming ? translateUi('和上一镜景别、机位都相同，衔接容易跳') : '',
     speechWarning(row),
     row.missingAssets.length ? missingAssetsText(row.missingAssets) : '',
-    unusedWarning(row),
+    unusedAssetsText(row.unusedAssets),
+    video ? shorterThanShot(video) : '',
   ].filter(Boolean)

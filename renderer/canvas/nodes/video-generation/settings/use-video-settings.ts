@@ -59,10 +59,14 @@ export function useVideoSettings(
       const isSwitched =
         modelBefore && (storedModelKey(modelBefore) !== storedModelKey(chosen) || mode !== modeBefore)
       const occasion = isSwitched ? 'switched' : modelBefore && state !== stateBefore ? 'changed' : 'loaded'
-      const wanted = data.duration
-      store(fitSettings(chosen, own(), inputs.value, occasion))
-      if (inputs.value.shot && wanted && wanted !== data.duration)
-        data.fittedDuration = { wanted: wantedBefore(wanted), given: data.duration! }
+      if (!inputs.value.shot || !data.duration)
+        return store(fitSettings(chosen, own(), inputs.value, occasion))
+      // another model may make all of what the last one couldn't
+      const duration = isSwitched ? wantedBefore(data.duration) : data.duration
+      store(fitSettings(chosen, { ...own(), duration }, inputs.value, occasion))
+      if (duration !== data.duration)
+        data.fittedDuration = { wanted: wantedBefore(duration), given: data.duration }
+      else if (isSwitched) delete data.fittedDuration
     },
   )
 
