@@ -1,7 +1,7 @@
 import { isModalOpen } from '#renderer/kit'
 import { pasteAhead, typeAhead, typeInto, type TypedAhead } from '#renderer/markdown'
 import { areOthersAtWork } from './beside-typist.ts'
-import { isPressed, place, setPlace, textFieldOf } from './user-place.ts'
+import { hasSteppedTo, place, setPlace, textFieldOf } from './user-place.ts'
 
 /** What has been typed for fields that haven't come yet, by where they will be. */
 const typed = new Map<string, TypedAhead>()
@@ -29,7 +29,7 @@ export const isFieldAwaited = (where: string) =>
 /** Who has gone elsewhere by keyboard goes on there. */
 const isFree = (focused: EventTarget | null, where: string) =>
   focused === document.body ||
-  isPressed(focused) ||
+  !hasSteppedTo ||
   (focused instanceof Element && !textFieldOf(focused) && focused.closest(where) !== null)
 
 export const hasTyped = (where: string) => (typed.get(where)?.length ?? 0) > 0

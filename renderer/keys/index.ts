@@ -10,4 +10,4 @@ export {
   isLeftAlone,
 } from './beside-typist.ts'
 export { isForCanvas } from './is-for-canvas.ts'
-export { loseField, undoDirection } from './user-place.ts'
+export { loseField, undoDirection, usesSteps } from './user-place.ts'

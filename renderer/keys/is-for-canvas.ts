@@ -3,14 +3,12 @@ import { DIAL, isModalOpen, TEXT_ENTRY } from '#renderer/kit'
 import {
   hasCommandKey,
   hasLostField,
+  hasSteppedTo,
   isCommand,
   isThere,
   PANEL,
   place,
-  isEscapedTo,
-  isPressed,
   undoDirection,
-  usesSteps,
 } from './user-place.ts'
 
 const CONTROL = 'button, a[href], [role=button]'
@@ -23,20 +21,23 @@ const CHOICE = `${DIAL}, select`
  */
 export function isForCanvas(event: Event, canvas: HTMLElement | null, fromButtons = false) {
   const target = isUnfocused(event) ? document.body : event.target
-  if (isModalOpen() || !(target instanceof Element) || isForLostField(event)) return false
+  if (isCovered() || !(target instanceof Element) || isForLostField(event)) return false
   const isLeft = isLeftByField(event)
   if (event.defaultPrevented && !isLeft) return false
   const panel = panelOf(target)
   const isOwn = panel?.dataset.keys === 'plain'
   if (panel && (!isOwn || (isPlainKey(event) && !fromButtons))) return false
-  if (isLeftBehind(event, target)) return true
+  if (isLeftBehind(target) && (fromButtons || !isForControl(event))) return true
   // without a focus, it is for the body, or for whatever is left around a selection that has gone
   const isAround = target === document.body || target.contains(canvas)
   if (!isAround && !isOwn && !canvas?.contains(target)) return false
   const field = target.closest(TEXT_ENTRY)
-  if (field) return isLeft || (fromButtons && field.matches(CHOICE))
+  if (field) return isLeft || (fromButtons && field.matches(CHOICE) && !isForControl(event))
   return fromButtons || !target.closest(CONTROL)
 }
+
+/** A dialog or a film that fills the screen lies over it. */
+const isCovered = () => isModalOpen() || document.fullscreenElement !== null
 
 /**
  * Without a focus, the browser sends what concerns the clipboard to wherever it last saw a press, such as a canvas's tab.
@@ -59,18 +60,12 @@ function panelOf(target: Element) {
 }
 
 /**
- * A press leaves the focus on its button, such as the agent's or a node's entry in the list. Who works on with the
- * canvas means the canvas, but for the keys by which a button is pressed or left; with the mouse in hand, the space bar
- * moves the canvas. On a node, only keys such as those of undo are meant so, until Escape: a letter or a deletion may be
- * for what was pressed.
+ * A press leaves the focus on its button, such as the agent's, a node's entry in the list or one of a node's tools. Who
+ * works on with the canvas means the canvas, but for the keys by which a button is pressed or left.
  */
-function isLeftBehind(event: Event, target: Element) {
-  if (!isPressed(target) || !target.matches(CONTROL)) return false
-  if (!isPlainKey(event)) return true
-  const { code } = event as KeyboardEvent
-  if (code === 'Enter' || code === 'Tab' || (code === 'Space' && usesSteps)) return false
-  return isEscapedTo(target) || !target.closest('.vue-flow__node')
-}
+const isLeftBehind = (target: Element) => !hasSteppedTo && target.matches(CONTROL)
+const isForControl = (event: Event) =>
+  isPlainKey(event) && /^(Enter|Space|Tab)$/.test((event as KeyboardEvent).code)
 
 /** Undo may bring back what has gone with the field; of one that is only hidden, it would take away something else. */
 const isForLostField = (event: Event) =>

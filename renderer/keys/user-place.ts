@@ -4,7 +4,7 @@ import { placeAfter, type Place, type Sign } from './place-after.ts'
 
 /**
  * What has keys of its own, beside fields. Who presses something there and writes on, or deletes the next thing, doesn't
- * mean the canvas: `data-keys="plain"` leaves it those with Ctrl or Cmd, and `data-keys="all"` none.
+ * mean the canvas: `data-keys="plain"` leaves it those with Ctrl or Cmd, and its hand, and `data-keys="all"` none.
  */
 export const PANEL = '[data-keys]'
 
@@ -13,21 +13,13 @@ export let place: Place<HTMLElement> = {}
 /** For what leads them elsewhere, or takes away where they are. */
 export const setPlace = (next: Place<HTMLElement>) => void (place = next)
 
-/**
- * What has the focus though the user didn't go there by keyboard: they have pressed it, or a panel has given it back. To
- * the browser, it looks as if reached by keyboard as soon as any key is pressed.
- */
-export const isPressed = (thing: EventTarget | null) => pressed?.deref() === thing
-/** What has the focus because Escape has closed something. */
-export const isEscapedTo = (thing: EventTarget | null) => escapedTo?.deref() === thing
-// a screen that has closed leaves the memory, with all that was pressed in it
-let pressed: WeakRef<EventTarget> | undefined
-let escapedTo: WeakRef<EventTarget> | undefined
 /** They go from one control to the next by keyboard, until they take the mouse again. */
 export let usesSteps = false
+/** So they came to what has the focus. Else they have pressed it, or it was given back to them. */
+export let hasSteppedTo = false
+/** Their last key, or press of the mouse, was a step. */
+let isStep = false
 const STEPS = /^(Tab|Arrow.+|Home|End)$/
-/** None since the last press of the mouse. */
-let lastKey = ''
 
 /** The text field around an element: none on a dial, in which nobody writes. */
 export function textFieldOf(element: Element | null) {
@@ -75,22 +67,18 @@ function signOf(event: Event): Sign<HTMLElement> {
   const focused = textFieldOf(document.activeElement)
   // a press that leaves the focus in the field may still take the field away
   const field = type === 'pointerup' && !focused?.contains(target) ? undefined : focused
-  const byKeyboard = type === 'focusin' && target.matches(':focus-visible')
-  if (type === 'focusin') {
-    const reached = new WeakRef(target)
-    pressed = byKeyboard && STEPS.test(lastKey) ? undefined : reached
-    escapedTo = lastKey === 'Escape' ? reached : undefined
-  } else if (type === 'keydown' || type === 'pointerdown') {
-    lastKey = key ?? ''
-    usesSteps = type === 'keydown' && (usesSteps || STEPS.test(key))
+  if (type === 'keydown' || type === 'pointerdown') {
+    isStep = STEPS.test(key)
+    usesSteps = isStep || (usesSteps && type === 'keydown')
   }
+  if (type === 'focusin' || type === 'pointerdown') hasSteppedTo = isStep
   return {
     type,
     key,
     field,
     ofOneLine: field instanceof HTMLInputElement,
     isCommand: event instanceof KeyboardEvent && isCommand(event),
-    panel: type === 'pointerdown' || byKeyboard ? panelAt(target) : panelOfKey(event),
+    panel: panelAfter(type, target),
     // the second half of a double click was meant for what the first half has opened
     turnsAway:
       ((type === 'mousedown' && detail < 2) || (type === 'focusin' && textFieldOf(target) !== undefined)) &&
@@ -98,13 +86,15 @@ function signOf(event: Event): Sign<HTMLElement> {
   }
 }
 
-/** Who presses a key in a panel is there, however they came. */
-const panelOfKey = ({ type, target }: Event) =>
-  (type === 'keydown' && (target as Element).closest<HTMLElement>(PANEL)) || undefined
-
-/** Menus and dialogs lie beside the page, and belong to where they were opened. */
-const panelAt = (target: Element) =>
-  target.closest<HTMLElement>(PANEL) ?? (target.closest('#root') ? null : undefined)
+/**
+ * A press leads there, and so does a focus that can be seen. A key says nothing outside of panels: what was pressed in one
+ * may have gone. Menus and dialogs lie beside the page, and belong to where they were opened.
+ */
+function panelAfter(type: string, target: Element) {
+  const leads = type === 'pointerdown' || (type === 'focusin' && target.matches(':focus-visible'))
+  if (!leads && type !== 'keydown') return undefined
+  return target.closest<HTMLElement>(PANEL) ?? (leads && target.closest('#root') ? null : undefined)
+}
 
 if (globalThis.document)
   for (const type of ['pointerdown', 'pointerup', 'mousedown', 'keydown', 'keyup', 'input', 'focusin'])

@@ -444,6 +444,11 @@ test('after a press on what stands beside the nodes, keys are for the canvas', a
   await press('Escape')
   await press('Delete')
   await expect.poll(look).toHaveLength(3)
+
+  await page.locator('[data-id=a] .node-title').click()
+  await control(page, '保存为预设提示词').click()
+  await press('Delete')
+  await expect.poll(look).toHaveLength(2)
 })
 
 test('a key over the asset library or an open menu deletes no node; undo works from any button', async () => {

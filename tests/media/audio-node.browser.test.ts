@@ -111,8 +111,11 @@ test('a sound shows its length by itself, and gets a player when it is played', 
   await app.says('00:02 / 00:03')
   await app.click('播放音频')
   await app.says('00:03 / 00:03')
-  const start = await page.$eval(`${inNode} audio`, ({ played }) => played.start(0))
-  expect(start).toBeCloseTo(2, 1)
+  await page.waitForFunction(at => document.querySelector<HTMLAudioElement>(at)!.ended, {}, `${inNode} audio`)
+  const start = () => page.$eval(`${inNode} audio`, ({ played }) => played.start(0))
+  expect(await start()).toBeCloseTo(2, 1)
+  await app.press('Space') // is for the pressed button, also with the mouse in hand
+  await expect.poll(start).toBeCloseTo(0, 1)
 
   const { identifier } = await page.evaluateOnNewDocument(() => {
     const real = fetch

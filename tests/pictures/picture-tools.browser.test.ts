@@ -330,6 +330,7 @@ test('undo takes back what was drawn last, and nothing on the canvas, also from 
     await desk.focus('drawn')
     await (mode === 'mark' ? desk.press('Annotate') : desk.choose('More', 'Repaint'))
     for (const y of [0.3, 0.5]) await desk.drag('.marks-editor', [0.2, y], [0.4, y])
+    await desk.page.keyboard.press('Backspace') // was meant for the stroke, and not for the picture
     await enter[mode]()
     await pressKeys(desk.page, 'Control', 'KeyZ')
     const drawn = await desk.call('drawn', 'editImageMarks', { mode, action: 'append' })

@@ -1,7 +1,7 @@
 import { useEventListener } from '@vueuse/core'
 import { readonly, ref, watch, type Ref } from 'vue'
 import { generalSettings } from '#renderer/app-settings'
-import { isForCanvas } from '#renderer/keys'
+import { isForCanvas, usesSteps } from '#renderer/keys'
 import { matchesHeldShortcut, shortcutKey } from '#renderer/shortcuts'
 
 /** Keys that change what wheel and pointer do for as long as they are held. */
@@ -23,7 +23,8 @@ export function useHeldKeys(element: Readonly<Ref<HTMLElement | null>>, active: 
     const keys = new Set(held.values())
     const { zoom, pan } = generalSettings.value.canvasShortcuts
     zooms.value = matchesHeldShortcut(event, zoom, keys)
-    pans.value = isForCanvas(event, element.value) && matchesHeldShortcut(event, pan, keys)
+    // the space bar presses a button again only for who goes by keyboard
+    pans.value = isForCanvas(event, element.value, !usesSteps) && matchesHeldShortcut(event, pan, keys)
     if (pans.value) event.preventDefault() // the key would scroll
   }
   useEventListener(window, ['keydown', 'keyup'], follow, { capture: true })
