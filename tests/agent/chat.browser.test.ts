@@ -59,11 +59,11 @@ async function newChat() {
   await page.waitForSelector('.agentEmptyState')
 }
 
-async function openFromHistory(name: string) {
+async function openFromHistory(name: string, shown = name) {
   await page.locator('.conversationHistoryTrigger').click()
   await page.locator('.conversation-history input').fill(name)
   await page.locator('.conversation-history__open:enabled').click()
-  await expect.poll(title).toContain(name)
+  await expect.poll(title).toContain(shown)
 }
 
 async function attach(...files: string[]) {
@@ -363,11 +363,11 @@ test('chats that begin together, each with a file, keep to themselves; what one 
         return real(address, init)
       const number = ++uploads
       await released
-      if (number === 2) throw new TypeError('Failed to fetch')
+      if (number % 2 === 0) throw new TypeError('Failed to fetch')
       return real(address, init)
     }
   })
-  for (const words of ['!say red', '!say green', '!say blue']) {
+  for (const words of ['!say red', '!say green', '!say blue', '!say grey']) {
     await newChat()
     expect(await chat.input()).toBe('')
     await chat.write(words)
@@ -379,6 +379,8 @@ test('chats that begin together, each with a file, keep to themselves; what one 
   await newChat()
   await chat.write('the next one')
   await page.evaluate('release()')
+  for (const words of ['green', 'grey'])
+    await expect.poll(toasts).toContainEqual(expect.stringContaining(`“!say ${words}” wasn't sent`))
   for (const words of ['red', 'blue']) {
     await expect.poll(async () => (await storedNames()).includes(`!say ${words}`)).toBe(true)
     await openFromHistory(words)
@@ -390,7 +392,12 @@ test('chats that begin together, each with a file, keep to themselves; what one 
   await chat.open()
   await newChat()
   await expect.poll(chat.input).toBe('the next one')
-  await openFromHistory('New chat')
+  await openFromHistory('grey', 'New chat')
+  await chat.choose('.pending-panel li', 'Remove')
+  await openFromHistory('green', 'New chat')
+  await page.locator('.conversationHistoryTrigger').click()
+  await expect.poll(() => chat.texts('.conversation-history__open .one-line')).not.toContain('New chat')
+  await page.keyboard.press('Escape')
   await expect.poll(chat.waiting).toEqual([expect.stringMatching(/^!say green Not sent It wasn't sent/)])
   await chat.press('Try again')
   await expect.poll(lastRow).toBe('green')

@@ -14,6 +14,7 @@ import { ENGINE } from '#agent-core/view/project-view'
 import {
   agentConversationPath,
   isUuidShaped,
+  NEW_CONVERSATION_NAME,
   parseQuestionCallId,
   positiveId,
 } from '#contracts/agent/conversation-ids'
@@ -46,13 +47,15 @@ const routes: Record<keyof typeof conversationsApi, DurableRoute> = {
         name,
         modified: updatedAt ?? createdAt,
         messageCount: 0,
+        blank: name === NEW_CONVERSATION_NAME && (updatedAt ?? createdAt) === createdAt,
         status: working.get(id),
       }))
     const rows = newestFirst([
       ...(await options.conversationFiles.list(file => !!index.byFile(file))),
       ...durable,
     ])
-    const latest = url.searchParams.get('includeLatest') === '1' ? rows[0] : undefined
+    const latest =
+      url.searchParams.get('includeLatest') === '1' ? rows.find(({ blank }) => !blank) : undefined
     return { ...reply(rows), session: latest ? await viewOf(runtime, latest.file) : null, engine: ENGINE }
   },
 

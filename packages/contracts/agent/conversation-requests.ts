@@ -9,6 +9,8 @@ export type AgentConversationSummary = {
   name: string
   modified: string
   messageCount: number
+  /** It has neither a message nor a name yet. */
+  blank?: boolean
   /** While it works or waits for an answer, itself or in one of its sub-agents. */
   status?: 'running' | 'inputRequired'
 }

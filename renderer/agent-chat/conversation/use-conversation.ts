@@ -2,9 +2,11 @@ import { computed, inject, onScopeDispose, provide, ref, shallowRef, watch, type
 import type { AgentChatMessage } from '#contracts/agent/chat-message'
 import type { ConversationView } from '#contracts/agent/conversation-view'
 import { failure } from '#contracts/errors'
+import { msg } from '#contracts/i18n/message'
 import { TEXT_MODEL_FAILURES } from '#contracts/models/text-model-errors'
 import { uploadAttachments } from '#renderer/agent-chat/attachments/upload-attachments'
 import { useChatHost } from '#renderer/agent-chat/chat-host'
+import { inputTitle } from '#renderer/agent-chat/mentions/mention-texts'
 import { useWriting } from '#renderer/agent-chat/outgoing/use-writing'
 import { createInputActions } from '#renderer/agent-chat/outgoing/input-actions'
 import { createInputLedger } from '#renderer/agent-chat/outgoing/input-ledger'
@@ -17,7 +19,7 @@ import {
 } from '#renderer/agent-chat/question/question-drafts'
 import { personalizationSettings } from '#renderer/app-settings'
 import { createWorkspaceFileClient } from '#renderer/files'
-import { showErrorToast } from '#renderer/kit'
+import { showErrorToast, showNodeErrorNotice } from '#renderer/kit'
 import { onPageSave } from '#renderer/page'
 import { createAgentClient } from '#renderer/agent-chat/server/agent-client'
 import { type ConversationDraft, idOfSent } from '#renderer/agent-chat/drafts/conversation-draft'
@@ -113,6 +115,11 @@ function createConversation({ initialSession, draft, active, disabled, ...tab }:
       tab.onSent(text)
     },
     onSignedOut: keepMessage,
+    onFailed(input) {
+      if (active() || gone) return
+      const told = msg`“${inputTitle(input)}”没有发出去，可以在对话中重试`
+      showNodeErrorNotice(failure(told), '发送失败')
+    },
   })
   const writing = useWriting({
     draft,

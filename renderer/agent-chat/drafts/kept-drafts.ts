@@ -2,6 +2,7 @@ import { effectScope, reactive, watch } from 'vue'
 import { PAGE_SAVE_MS } from '#contracts/desktop/save-limits'
 import { isRecord, parseJson } from '#contracts/json'
 import { uploadAttachments } from '#renderer/agent-chat/attachments/upload-attachments'
+import { inputTitle } from '#renderer/agent-chat/mentions/mention-texts'
 import type { QuestionDraft } from '#renderer/agent-chat/question/question-drafts'
 import { createWorkspaceFileClient } from '#renderer/files'
 import { forget, onPageSave, recall, recallKeys, remember } from '#renderer/page'
@@ -49,10 +50,13 @@ onPageSave(async ({ stays }) => {
   }
 })
 
+const keptDraft = (directory: string, file: string) =>
+  [...kept].find(each => each.directory === directory && each.file === file)?.draft
+
 /** Without a file, the draft of the conversation that is yet to begin. */
 export function draftOf(directory: string, file = '') {
-  const known = [...kept].find(each => each.directory === directory && each.file === file)
-  if (known) return known.draft
+  const known = keptDraft(directory, file)
+  if (known) return known
   const draft = restored(recall(keyOf({ directory, file })), file)
   const entry: KeptDraft = { directory, project: currentScopeProject(), file, draft }
   entry.words = wordsOf(storedForm(draft))
@@ -66,6 +70,13 @@ export function draftOf(directory: string, file = '') {
     ),
   )
   return entry.draft
+}
+
+/** What waits to be sent into a conversation, by its first words; empty where nothing does. */
+export function unsentTitle(directory: string, file: string) {
+  const draft = keptDraft(directory, file) ?? restored(recall(keyOf({ directory, file })))
+  const [first = { ...draft, prompt: draft.content }] = draft.pendingInputs
+  return inputTitle(first)
 }
 
 /** The conversation has its file now. */

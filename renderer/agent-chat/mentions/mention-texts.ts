@@ -57,5 +57,10 @@ export const mentionDisplayText = (text: string, mentions?: readonly AgentMentio
     .map(({ text, mention }) => (mention ? `@${mentionChipName(mention)}` : text))
     .join('')
 
-export const inputPreview = ({ prompt, mentions, attachments }: AgentPendingInput) =>
+type InputWords = Pick<AgentPendingInput, 'prompt' | 'mentions' | 'attachments'>
+
+export const inputPreview = ({ prompt, mentions, attachments }: InputWords) =>
   mentionDisplayText(prompt, mentions) || attachments[0]?.name || ''
+
+/** By which the user knows a message again. */
+export const inputTitle = (input: InputWords) => inputPreview(input).trim().split('\n')[0]!.slice(0, 80)

@@ -37,6 +37,7 @@ function setUp() {
     onCreated() {},
     onSent() {},
     onSignedOut() {},
+    onFailed() {},
   })
   const actions = createInputActions({
     ...shared,

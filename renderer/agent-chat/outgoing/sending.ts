@@ -30,6 +30,7 @@ export type SendingOptions = {
   onSent: (text: string, inputId: string) => void
   /** Nobody is signed in to send this. */
   onSignedOut: (input: AgentPendingInput) => void
+  onFailed: (input: AgentPendingInput) => void
 }
 
 export type Sending = ReturnType<typeof createSending>
@@ -113,8 +114,10 @@ export function createSending({ client, ledger, file, locked, settings, ...steps
     const known = ledger.settlementOf(input)
     const reason = reasonOf(error, '发送结果待确认，可用同一条消息重试')
     if (statusOf(error) === 401 && ledger.has(input)) steps.onSignedOut(input)
-    if (!known) Object.assign(input, { status: 'failed', error: reason })
-    else if (ledger.settle(input, known) !== 'cancelled') sent(input)
+    if (!known) {
+      Object.assign(input, { status: 'failed', error: reason })
+      if (ledger.has(input)) steps.onFailed(input)
+    } else if (ledger.settle(input, known) !== 'cancelled') sent(input)
   }
 
   return {

@@ -15,6 +15,7 @@ import {
   lastWrittenIn,
   moveDraft,
   setAside,
+  unsentTitle,
 } from '#renderer/agent-chat/drafts/kept-drafts'
 import { translateUi } from '#renderer/i18n'
 import { showErrorToast } from '#renderer/kit'
@@ -46,6 +47,14 @@ export function useConversationTabs(client: AgentClient) {
   const activeKey = ref(0)
   const activeTab = computed(() => tabs.value.find(({ key }) => key === activeKey.value))
   const history = ref<AgentConversationSummary[]>([])
+  /** One that has no message yet goes by what waits to be sent there; without that, there is nothing to come back to. */
+  const shown = computed(() =>
+    history.value.flatMap(row => {
+      if (!row.blank || row.name !== NEW_CONVERSATION_NAME) return row
+      const name = unsentTitle(client.directory, row.file)
+      return name || row.file === activeTab.value?.file ? { ...row, name: name || row.name } : []
+    }),
+  )
   const isLive = (tab: AgentChatTab) => tab === activeTab.value || tab.admitting
   const loaded = ref(false)
   /** Why the first list couldn't be read; a message key. */
@@ -141,7 +150,8 @@ export function useConversationTabs(client: AgentClient) {
       for (const tab of tabs.value) tab.name = listed.get(tab.file ?? '') ?? tab.name
       dropTabs(tab => tab.file && !listed.has(tab.file) && !tab.parentFile && !tab.running && !tab.admitting)
       if (!first && activeTab.value) return
-      const written = withLatest ? lastWrittenIn(client.directory, rows[0]?.modified) : undefined
+      const latest = rows.find(({ file }) => file === session?.file)
+      const written = withLatest ? lastWrittenIn(client.directory, latest?.modified) : undefined
       const view =
         written && written !== session?.file ? await client.get(written).catch(() => session) : session
       openTab((written !== '' && view) || undefined)
@@ -194,7 +204,7 @@ export function useConversationTabs(client: AgentClient) {
 
   async function openNewest() {
     openTab()
-    const [newest] = history.value
+    const [newest] = shown.value
     if (!newest) return
     const view = await client.get(newest.file).catch(cause => {
       throw failure('对话已删除，下一条对话暂时无法读取，请从历史记录重新打开', 502, { cause })
@@ -207,7 +217,13 @@ export function useConversationTabs(client: AgentClient) {
     tab.file = file
     moveDraft(tab.draft, file)
     if (history.value.some(row => row.file === file)) return
-    history.value.unshift({ file, name: tab.name, modified: new Date().toISOString(), messageCount: 0 })
+    history.value.unshift({
+      file,
+      name: tab.name,
+      modified: new Date().toISOString(),
+      messageCount: 0,
+      blank: true,
+    })
   }
 
   /** How a conversation is doing that is at hand. */
@@ -242,7 +258,8 @@ export function useConversationTabs(client: AgentClient) {
     loading: computed(() => operation.value !== undefined),
     disabled: computed(() => !loaded.value || Boolean(operation.value?.blocks)),
     unread: computed(() => (loaded.value ? '' : problem.value)),
-    ...{ history, loaded, changing, list, open, rename, remove, stored, tell, sent },
+    history: shown,
+    ...{ loaded, changing, list, open, rename, remove, stored, tell, sent },
     async begin(written?: Written) {
       while (changing.value) await until(changing).toBe(false)
       begin(written)
