@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { readDocument } from './document-blocks.ts'
+import { documentWords, readDocument } from './document-blocks.ts'
 
 const usual = { type: 'text', text: '', language: '', rows: [], hasHeading: false, sign: '', depth: 0 }
 
@@ -34,4 +34,9 @@ test.each<[string, object[]]>([
   ],
 ])('reads %j', (markdown, blocks) => {
   expect(readDocument(markdown)).toEqual(blocks.map(block => ({ ...usual, ...block })))
+})
+
+test('a small preview has the words alone', () => {
+  const text = '## The Nest\n\n- **Bolt**: a robot\n\n| # | Shot |\n|---|---|\n| 1 | Dawn |\n\n---\n\nEnd'
+  expect(documentWords(text)).toBe('The Nest\nBolt: a robot\n# Shot\n1 Dawn\nEnd')
 })

@@ -52,6 +52,12 @@ export function readDocument(markdown: string): DocumentBlock[] {
   return blocks.flat()
 }
 
+/** What it says, for previews that are too small for its structure. */
+export const documentWords = (markdown: string) =>
+  readDocument(markdown)
+    .flatMap(({ text, rows }) => text || rows.map(cells => cells.join(' ')))
+    .join('\n')
+
 function readBlocks(markdown: string): DocumentBlock[] {
   if (!hasBlocks(markdown))
     return markdown

@@ -3,6 +3,7 @@ import { failure } from '#contracts/errors'
 import { isRecord, recordOf } from '#contracts/json'
 import { isPlaceholderLabel } from '#contracts/workspace/placeholder-label'
 import { documentText } from '#creative-core/document-text'
+import { documentWords } from '#creative-core/markdown/document-blocks'
 import type { MentionOutput } from '#renderer/agent-chat'
 import { nodeTextPath } from '#renderer/canvas/core/node/node-asset-paths'
 import { isTypedValue, type TypedValue } from '#renderer/canvas/core/ports/typed-values'
@@ -108,7 +109,7 @@ function previewOf(output?: NodeOutput) {
   const { value } = output
   return typeof value === 'object'
     ? value.url.slice(-160).split('/').at(-1)!
-    : documentText(String(value).slice(0, 2000)).slice(0, 160)
+    : documentWords(String(value).slice(0, 2000)).slice(0, 160)
 }
 
 function sourceHandles(node: MentionedNode) {
