@@ -1,7 +1,8 @@
-import { recordOf, recordsOf, sameJson } from '#contracts/json'
+import { type JsonRecord, recordOf, recordsOf, sameJson } from '#contracts/json'
 import { mayBeCanvas } from '#contracts/workspace/project-layout'
-import { validCanvas, type CanvasNode } from './canvas-document.ts'
+import { validCanvas, type CanvasDocument, type CanvasNode } from './canvas-document.ts'
 import {
+  canvasMediaPath,
   clearCanvasMediaTask,
   findRemakePart,
   planCanvasMedia,
@@ -55,6 +56,36 @@ function withoutResults({ data, ...node }: CanvasNode) {
   const { outputs: _outputs, segmentRemakeRun: _run, ...others } = data ?? {}
   clearCanvasMediaTask(others, String(others.taskRequestId))
   return { ...node, data: others }
+}
+
+/**
+ * What a page and another writer both started from, for joining what they have made of it. A result that the other has
+ * brought is nobody's edit. Where the page shows something else by now, as after an undo, it counts as having been there:
+ * the page's node stays as it is, and whoever fetches what that still waits for finds it a place beside the node.
+ */
+export function withMissedResults({
+  base,
+  incoming,
+  current,
+}: Record<'base' | 'incoming' | 'current', CanvasDocument>): CanvasDocument {
+  const nodes = base.nodes.map(node => {
+    if (!node.data?.taskRequestId) return node
+    const [own, stored] = [incoming, current].map(({ nodes }) => nodes.find(({ id }) => id === node.id))
+    const isTaken = own && sameJson(own.data?.outputs, node.data.outputs)
+    return isTaken || !stored ? node : withResult(node, recordOf(stored.data?.outputs))
+  })
+  return { ...base, nodes }
+}
+
+/** With those of the outputs that the node waited for: the file of a result is named after its request. */
+function withResult(node: CanvasNode, outputs: JsonRecord): CanvasNode {
+  const request = String(node.data!.taskRequestId)
+  const kinds = Object.keys(outputs).filter(kind => canvasMediaPath(outputs, kind).includes(`/${request}-`))
+  if (!kinds.length) return node
+  const results = Object.fromEntries(kinds.map(kind => [kind, outputs[kind]]))
+  const data = { ...node.data, outputs: { ...recordOf(node.data!.outputs), ...results } }
+  clearCanvasMediaTask(data, request)
+  return { ...node, data }
 }
 
 /** The files of one project. */

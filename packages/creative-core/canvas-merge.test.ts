@@ -1,6 +1,8 @@
 import { describe, expect, test } from 'vitest'
 import { seededRandom, type Random } from '#tests/support/seeded-random'
 import { validCanvas, type CanvasDocument, type CanvasEdge, type CanvasNode } from './canvas-document.ts'
+import { applyCanvasMedia } from './canvas-media-delivery.ts'
+import { canvasMediaPath } from './canvas-media.ts'
 import { mergeCanvasState } from './canvas-merge.ts'
 import { formerNodes } from './former-nodes.ts'
 
@@ -85,6 +87,44 @@ test('a result for a part of a remake arrives, whatever its page has noted of wa
   const conflict = ['nodes.n.data.segmentRemakeRun.parts']
   expect(merge([{ ...waiting, taskRequestId: 'another' }, ready], [delivered, ready])).toEqual(conflict)
   expect(merge([waiting, ordered], [waiting, { id: 'b', taskRequestId: 'theirs' }])).toEqual(conflict)
+})
+
+describe('results that come while the page changes their node', () => {
+  const picture = (url: string) => ({ image: { dataType: 'IMAGE', value: { url, mimeType: 'image/png' } } })
+  const waits = { taskRequestId: 'job', taskOutputPath: 'old.png', taskExtraNodeIds: ['b', 'c'] }
+  const making = (data: object, x = 0) =>
+    canvas([{ ...node('n', data, x), type: 'remote-imageGenerationNode' }])
+  const base = making({ ...waits, outputs: picture('old.png') })
+
+  test.each([1, 2, 3])('%d: none is lost, nor what the user did', count => {
+    const items = Array.from({ length: count }, (_, at) => ({
+      path: `assets/n/job-${at}.png`,
+      mime: 'image/png',
+    }))
+    const results = { nodeId: 'n', requestId: 'job', kind: 'image', items } as const
+    const stored = structuredClone(base)
+    applyCanvasMedia(stored, results)
+    for (const own of ['old.png', 'older.png', '']) {
+      const edited = { ...waits, outputs: own ? picture(own) : {}, prompt: 'a fox' }
+      const { canvas: merged, conflicts } = mergeCanvasState(base, making(edited, 9), stored)
+      applyCanvasMedia(merged, results) // whatever the node still waits for, its page fetches
+      expect(conflicts).toEqual([])
+      expect(merged.nodes[0]).toMatchObject({ position: { x: 9 }, data: { prompt: 'a fox' } })
+      const shown = merged.nodes.map(({ data }) => canvasMediaPath(data!.outputs, 'image'))
+      const expected = [...items.map(({ path }) => path), ...(own === 'old.png' ? [] : [own])]
+      expect(shown.sort()).toEqual(expected.sort())
+    }
+    expect(mergeCanvasState(base, canvas([]), stored).conflicts).toEqual([])
+  })
+
+  test.each([
+    ['nodes.n.data.prompt', { outputs: picture('assets/n/job-0.png'), prompt: 'a cat' }],
+    ['nodes.n.data.outputs.image.value.url', { outputs: picture('theirs.png') }],
+  ])('another’s edit of %s is a conflict as ever', (conflict, theirs) => {
+    const undone = making({ ...waits, outputs: picture('older.png'), prompt: 'a fox' })
+    expect(mergeCanvasState(base, undone, making(theirs)).conflicts).toEqual([conflict])
+    expect(mergeCanvasState(base, canvas([]), making(theirs)).conflicts).toEqual(['nodes.n'])
+  })
 })
 
 test('keys that objects inherit are data like any other', () => {

@@ -6,6 +6,7 @@ import {
   type CanvasDocument,
 } from './canvas-document.ts'
 import { brokenParents } from './canvas-groups.ts'
+import { withMissedResults } from './canvas-media-delivery.ts'
 import { formerNodes } from './former-nodes.ts'
 
 /** Conflicts name where the versions disagree, such as "nodes.<id>.data.label"; a canvas with any is never stored. */
@@ -20,7 +21,7 @@ export function mergeCanvasState(base: unknown, incoming: unknown, current: unkn
   const versions = ofEach({ base, incoming, current }, canvas => persistentCanvas(canvas))
   const conflicts = new Set<string>()
   const others = mergeValue('canvas', ofEach(versions, otherKeys), conflicts) as JsonRecord
-  const nodes = mergeItems('nodes', versions, conflicts)
+  const nodes = mergeItems('nodes', { ...versions, base: withMissedResults(versions) }, conflicts)
   const edges = mergeItems('edges', versions, conflicts)
   const { viewport } = versions.incoming
   const left = formerNodes(nodes, versions.current, versions.incoming)
