@@ -190,6 +190,20 @@ test('who names or deletes the canvas is refused for what others did meanwhile, 
   expect(saving.latestRevision('1')).toBe('2')
 })
 
+test('whoever is about to place a result learns what the file has, also where the canvas keeps still', async () => {
+  using canvas = openSaving(document(textNode('a')))
+  const { graph, saving, writeElsewhere } = canvas
+  const renamed = Promise.withResolvers<void>()
+  const still = saving.flushSave(() => renamed.promise)
+  writeElsewhere(nodes => nodes.push(textNode('b')))
+  const taken = saving.takeStored()
+  await settle()
+  expect(graph.findNode('b')).toBeUndefined()
+  renamed.resolve()
+  await Promise.all([still, taken])
+  expect(graph.findNode('b')).toBeDefined()
+})
+
 test('where both changed the same thing, the edits stay and the user is told', async () => {
   using canvas = openSaving(document(textNode('a')))
   const { graph, saving, writeElsewhere, prompts } = canvas

@@ -356,6 +356,8 @@ export function useCanvasSaving({ graph, records, path, files, show, signal, cop
     saveBusy: paused,
     refreshing,
     checkFile,
+    /** The same before a result is placed, which the file may have by now. It waits for whoever keeps the canvas still. */
+    takeStored: () => flushInTurn(checkFile),
     keepEditsAndReload,
     flushSave,
     cancelSave,
