@@ -21,7 +21,12 @@ import { compareAssetLibrary, compareLibraryFilm } from './libraries.ts'
 import { compareMcpCalls } from './outside-agents.ts'
 import { compareServer } from './server.ts'
 import { compareProviderList } from './text-providers.ts'
-import { compareLongTexts, compareStoryboardGrowth, compareTextKeystroke } from './texts.ts'
+import {
+  compareLongTexts,
+  compareStoryboardGrowth,
+  compareStoryboardImport,
+  compareTextKeystroke,
+} from './texts.ts'
 import { compareUpdateDownload } from './update-download.ts'
 import { comparePackedStart, compareWarmStart } from './warm-start.ts'
 import type { Comparison } from './comparison.ts'
@@ -58,6 +63,7 @@ const comparisons: Array<() => Promise<Comparison | Comparison[]>> = [
   compareTextKeystroke,
   compareLongTexts,
   compareStoryboardGrowth,
+  compareStoryboardImport,
   compareDocumentTree,
   compareDocumentQuickOpen,
   compareDocumentTexts,

@@ -1,3 +1,4 @@
+import { importStoryboardText } from '#creative-core/storyboard/storyboard-import'
 import { openPictureDesk, drawPicture, pictureNode } from '#tests/support/picture-desk'
 import { openTestPage } from '#tests/support/test-page'
 import { fastest, type Comparison } from './comparison.ts'
@@ -61,6 +62,27 @@ export async function compareLongTexts(): Promise<Comparison[]> {
     signs('400,000 letters of snake_case, or of words', await open('snake_case_', 400_000)),
     signs('400,000 letters with escapes, or without', await open('\\* a ', 400_000)),
   ]
+}
+
+/** What film people write becomes shots: lists, what chat models answer, and sheets. */
+export async function compareStoryboardImport(): Promise<Comparison[]> {
+  const words = 'The fox runs along the river, and 3 hares look after it for 10 seconds. '.repeat(14)
+  const shots = {
+    'A shot list': (number: number) => `${number}. ${words}(4s)\n`,
+    'An answer with shots': (number: number) => `**Shot ${number}** (4s)\n- Visual: ${words}\n\n`,
+    'A shot table': (number: number) => `${number}\t${words}\t4s\n`,
+  }
+  const read = (write: (number: number) => string, count: number) => {
+    const text = Array.from({ length: count }, (_, at) => write(at + 1)).join('')
+    return fastest(() => importStoryboardText(text, 5), 50)
+  }
+  const rows: Comparison[] = []
+  for (const [kind, write] of Object.entries(shots)) {
+    const name = `${kind} of 200 KB is read, or of 20`
+    const [bare, ours] = [await read(write, 20), await read(write, 200)]
+    rows.push({ name, unit: 'ms', bare, ours, goal: 'at most 12' })
+  }
+  return rows
 }
 
 /** What is done to a storyboard, until the next frame is drawn. */
