@@ -25,6 +25,8 @@ let filter: 'orders' | 'replies' | undefined
 let gate: Promise<void> | undefined
 /** What its questions about jobs wait for, which it also asks by itself every few seconds. */
 let questionGate: Promise<void> | undefined
+/** So many of them are answered as if there were no such job. */
+let unknown = 0
 /** What becomes of a file on its way, down or up. */
 let spoiling: ((reply: Response) => Promise<Response>) | undefined
 beforeAll(async () => {
@@ -32,7 +34,14 @@ beforeAll(async () => {
   cloud = await startTestCloud()
   const requestFetch: typeof fetch = async (url, init) => {
     const { pathname } = new URL(String(url))
-    if (pathname.startsWith('/api/imagine/generation/')) await questionGate
+    if (pathname.startsWith('/api/imagine/generation/')) {
+      await questionGate
+      if (unknown) {
+        unknown--
+        requests.push(`${init?.method} ${pathname}`)
+        return Response.json({ error: '没有找到这条生成任务' }, { status: 404 })
+      }
+    }
     const isFiltered = filter && pathname.endsWith('/desktop/generate')
     const page = new Response('<!doctype html><title>Blocked</title>', { status: 403 })
     if (isFiltered && filter === 'orders') return page
@@ -464,6 +473,7 @@ test.each([
   ['orders', 'failed', '暂时连不上生成服务，本次没有发送。请检查网络后再试'],
 ] as const)('a filter that answers in place of %s: the order has %s', async (what, status, error) => {
   filter = what
+  unknown = 2 // what it has just taken may not be known everywhere yet
   onTestFinished(() => (filter = undefined))
   const before = await balance()
   const request = order({ prompt: '门' })
@@ -587,6 +597,36 @@ test('one answer that the job is unknown ends nothing; ten minutes of them free 
     '可能已经扣费，重新生成前请先查看积分记录。',
   ])
 })
+
+test.each(['expire', 'switch'])(
+  'what is said of a job once its session is gone (%s) doesn’t end it, not even after the next sign-in',
+  async change => {
+    const [email, to] = [`${randomUUID()}@example.com`, 'dog@example.com']
+    await signIn(email)
+    const request = order({ prompt: '!held\n月' })
+    const { requestId } = request
+    await submit(request)
+    await until(requestId, 'running')
+    async function askTwice() {
+      const asked = () => requests.filter(sent => sent.includes(requestId)).length
+      const before = asked()
+      await expect.poll(asked).toBeGreaterThan(before + 1) // the first has been dealt with
+    }
+
+    unknown = Infinity
+    onTestFinished(() => void (unknown = 0))
+    await askTwice()
+    await cloud.control(change, { email, to })
+    passTime(11 * 60_000)
+    await expect.poll(async () => (await ask(requestId)).status).toBe(401)
+    await signIn(email)
+    await askTwice()
+    expect((await ask(requestId)).body.status).toBe('running')
+    unknown = 0
+    await cloud.control('letGo')
+    await until(requestId, 'succeeded')
+  },
+)
 
 test('an order that the cloud never took is sent again under its id', async () => {
   const before = await balance()

@@ -137,6 +137,7 @@ export function createCloudJobs(services: TaskServices, { prepare, ensureMediaPr
         if (statusOf(answer) !== 404) throw answer
       })
       if (reply) return accept(task, reply)
+      if (doubt.tries < 2) return task // a job that was taken this very moment may not be known everywhere yet
       inDoubt.delete(task.request_id)
       return tasks.change(task, current => refuse(current, failed))
     }
