@@ -12,6 +12,7 @@ export {
   remember,
   rememberList,
 } from './page-memory.ts'
+export { openSignIn } from './open-sign-in.ts'
 export { onPageSave, savePage } from './page-saves.ts'
 export { reloadWindow } from './reload-window.ts'
 export { tellPage } from './tell-page.ts'

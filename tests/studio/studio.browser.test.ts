@@ -244,3 +244,14 @@ test('a session that ends while something can’t be saved leaves the page as it
   expect(await before.evaluate(element => element.isConnected)).toBe(true)
   await page.evaluate(() => (window as unknown as { release(): void }).release())
 })
+
+test('whoever describes a picture before signing in gets there from its prompt', async () => {
+  await goOn()
+  await signOut()
+  await page.evaluate(() => void dispatchEvent(new Event('quor-open-home')))
+  await press('button', 'New canvas Start a fresh project')
+  await canvasOpens()
+  await press('button', 'Generate image')
+  await press('button', 'Sign in to choose a model')
+  await page.waitForSelector('.account-panel input[name=email]')
+})
