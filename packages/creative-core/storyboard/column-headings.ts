@@ -1,4 +1,5 @@
 // i18n-ignore-file: these are words that files have
+import { simplified } from './simplified.ts'
 import type { StoryboardField } from './storyboard-document.ts'
 import { exportedColumn } from './storyboard-table.ts'
 
@@ -38,8 +39,8 @@ const words = {
 
 /** "Est. duration (s)" says the same as "duration". */
 const BESIDE_NAME =
-  /^(est(imated\b|\.)|预计|预估)|约$|\s*(in seconds|[(（]\s*(m+:ss|s|secs?\.?|seconds|秒)\s*[)）])$|[^\p{L}\p{N}]/giu
-const keyOf = (text: string) => text.toLowerCase().replace(BESIDE_NAME, '')
+  /^(est(imated\b|\.)|预计|预估)|约$|\s*(in seconds|\(\s*(m+:ss|s|secs?\.?|seconds|秒)\s*\))$|[^\p{L}\p{N}]/giu
+const keyOf = (text: string) => simplified(text).toLowerCase().replace(BESIDE_NAME, '')
 const headings = new Map(
   Object.entries(words).flatMap(([heading, names]) =>
     [heading, ...names.split(',')].map(name => [keyOf(name), heading as Heading]),
@@ -48,7 +49,7 @@ const headings = new Map(
 
 /** What a cell or a line may have where there is nothing to tell. */
 export const saysNothing = (text: string) =>
-  /^[\s([（]*(n\/?a|none|no dialogue|无(台词|对白|旁白|对话)?)?[\s)\]）.。/–—-]*$/i.test(text)
+  /^[\s([]*(n\/?a|none|no dialogue|无(台词|对白|旁白|对话)?)?[\s)\].。/–—-]*$/i.test(simplified(text))
 
 /** "Sound/Music" is known by the first name that says something. */
 export function headingOf(text: string) {

@@ -1,15 +1,19 @@
 // i18n-ignore-file: these are words that files have
 import { SCENE_NAME } from './scene-headings.ts'
-import { cutTime, narrow, withoutMarks, type RangeReader } from './shot-times.ts'
+import { cutTime, withoutMarks, type RangeReader } from './shot-times.ts'
+import { simplified } from './simplified.ts'
 
 const NUMERAL = '[一二三四五六七八九十百]{1,5}'
+/** In the languages of the app. */
+const WORDS =
+  'shot|frame|panel|clip|カット|ショット|컷|샷|кадр|cảnh quay|ช็อต|शॉट|bidikan|syot|kuha|শট|شاٹ|ஷாட்|షాట్|ਸ਼ਾਟ|(?:ال)?لقطة|نمای?|çekim'
 const KINDS = '镜头|分镜|镜号|镜'
 /** "1A" and "4.1". "5s" is a time. */
 const CODE = '\\d{1,4}(?:[.-]\\d{1,3})?[a-ln-rt-z]?'
 /** Such as "Shot 1", "Shot: 1", "镜头一", "第1镜" and "S01". A camera may turn as well: "镜头一转", and be "镜头2米外". */
 const NAME = [
-  `(?:shot|frame|panel|clip)\\s*(?:no\\.?\\s*|#\\s*)?\\d{1,4}(?:\\.\\d{1,3})?[a-z]?\\b`,
-  `(?:shot|frame|panel|${KINDS})\\s*:\\s*${CODE}\\s*$`,
+  `(?:${WORDS})\\s*(?:no\\.?\\s*|#\\s*)?\\d{1,4}(?:\\.\\d{1,3})?[a-z]?\\b`,
+  `(?:${WORDS}|${KINDS})\\s*:\\s*${CODE}\\s*$`,
   `(?:${KINDS})\\s*#?\\s*\\d{1,4}(?:[.-]\\d{1,3}(?=\\s*:))?[a-z]?(?![\\d.]*\\s*[\\d米秒分次个号位倍年月日])`,
   `第\\s*\\d{1,4}\\s*个?(?:${KINDS}|画面)`,
   `(?:(?:${KINDS})\\s*${NUMERAL}|第\\s*${NUMERAL}\\s*个?(?:${KINDS}|画面)|s\\d{2,3})(?=\\s|[^\\p{L}\\p{N}]|$)`,
@@ -29,18 +33,18 @@ export type ShotBeginning = { sign: string; isNamed: boolean; scene: string; tim
 
 /** What a board tells by itself, as it counts its shots. */
 export const onlyCounts = (text: string) =>
-  COUNT.test(text) || SHOT.exec(narrow(text))?.[0].length === text.length
+  COUNT.test(text) || SHOT.exec(simplified(text))?.[0].length === text.length
 export const isShotNumber = (text: string) => onlyCounts(text) || CREW_CODE.test(text)
 
 export function readShotBeginning(line: string, listSign: string, filmRange: RangeReader): ShotBeginning {
-  const [sign] = (!listSign && SIGN.exec(narrow(line))) || [listSign]
+  const [sign] = (!listSign && SIGN.exec(simplified(line))) || [listSign]
   const text = line
     .slice(listSign ? 0 : sign.length)
     .trimStart()
     .replace(TICK, '')
-  const [, scene = ''] = SCENE_NAME.exec(narrow(text)) ?? []
+  const [, scene = ''] = SCENE_NAME.exec(simplified(text)) ?? []
   const inScene = scene ? withoutMarks(text.slice(scene.length)) : text
-  const [name = ''] = SHOT.exec(narrow(inScene)) ?? []
+  const [name = ''] = SHOT.exec(simplified(inScene)) ?? []
   const words = name ? withoutMarks(inScene.slice(name.length)) : inScene
   return { sign: sign.trim(), isNamed: name !== '', scene, ...cutTime(words, words !== text, filmRange) }
 }

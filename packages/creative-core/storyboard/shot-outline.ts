@@ -1,10 +1,11 @@
 // i18n-ignore-file: these are words that files have
 import type { DocumentBlock } from '#creative-core/markdown/document-blocks'
 import { headingOf, type Heading } from './column-headings.ts'
-import { isSceneHeading, SCREENPLAY_SCENE } from './scene-headings.ts'
+import { isSceneHeading, isScreenplayScene } from './scene-headings.ts'
 import { readShotBeginning, type ShotBeginning } from './shot-beginning.ts'
 import { findCounts, rangeReader } from './shot-times.ts'
-import { NAME_OF_ALL } from './surroundings.ts'
+import { simplified } from './simplified.ts'
+import { isNameOfAll } from './surroundings.ts'
 
 /** A line of a text, and what may make it the first of a shot. */
 export type OutlineLine = ShotBeginning & {
@@ -61,7 +62,7 @@ function labelOf(text: string, isHeading: boolean) {
 
 /** Which lines begin shots. Above "Shot list:", others may list characters. */
 export function shotBeginnings(lines: readonly OutlineLine[]): Test {
-  const below = lines.slice(lines.findIndex(({ text }) => NAME_OF_ALL.test(text)) + 1)
+  const below = lines.slice(lines.findIndex(({ text }) => isNameOfAll(text)) + 1)
   if (!below.length || below.length === lines.length) return findBeginnings(lines)
   const [shots, isBeginning] = [new Set(below), findBeginnings(below)]
   return line => shots.has(line) && isBeginning(line)
@@ -112,17 +113,18 @@ function findBeginnings(lines: readonly OutlineLine[]): Test {
 }
 
 /** Times such as 0:05 aren't people. */
-const SPEECH = /^\s*(?!\d+[s秒]?[:：])[\p{L}\p{N}]{1,16}[:：][^:：]+$/u
+const SPEECH = /^\s*(?!\d+[s秒]?:)[\p{L}\p{N}]{1,16}:[^:]+$/u
 /** Before a colon, these say how a shot is framed or where in the film it is, and nobody speaks. */
 const FRAMING =
-  /^\s*((wide|medium|mid|close|closeup|tight|full|long|master|establishing|insert|detail|aerial|drone|overhead|pov|cut|shot|ws|ms|cu|ecu|mcu|ls|els|ots)\d*|[大中]?[远全中近][景]|中[远近全]景|大?特写|空镜|航拍|俯拍|仰拍|开场|开头|开端|发展|高潮|结尾|片头|片尾|转场|字幕|opening|intro|hook|beginning|middle|climax|ending|end|outro|title|super)\s*[:：]/i
+  /^\s*((wide|medium|mid|close|closeup|tight|full|long|master|establishing|insert|detail|aerial|drone|overhead|pov|cut|shot|ws|ms|cu|ecu|mcu|ls|els|ots)\d*|[大中]?[远全中近][景]|中[远近全]景|大?特写|空镜|航拍|俯拍|仰拍|开场|开头|开端|发展|高潮|结尾|片头|片尾|转场|字幕|opening|intro|hook|beginning|middle|climax|ending|end|outro|title|super)\s*:/i
 
 /** Scenes decide, unless there are shots below them; speech only where there is little else. */
 export function isScreenplay(lines: readonly OutlineLine[]) {
-  const isScene: Test = ({ text }) => SCREENPLAY_SCENE.test(text)
+  const isScene: Test = ({ text }) => isScreenplayScene(text)
   const others = lines.filter(({ sign, time, label }) => !sign && !time && !label)
   const shots = lines.filter(line => (line.sign || line.time || line.label) && !isScene(line)).length
-  const speech = others.filter(({ text }) => SPEECH.test(text) && !FRAMING.test(text)).length
+  const isSpeech = (text: string) => SPEECH.test(text) && !FRAMING.test(text)
+  const speech = others.filter(({ text }) => isSpeech(simplified(text))).length
   const isPlay: Test = line => isScene(line) && (line.isHeading ? !shots : 2 * shots <= lines.length)
   return !lines.some(({ isNamed }) => isNamed) && (lines.some(isPlay) || 2 * speech > lines.length)
 }

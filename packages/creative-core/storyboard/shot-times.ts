@@ -1,9 +1,16 @@
 // i18n-ignore-file: these are words that files have
+import { simplified } from './simplified.ts'
 import { LONGEST_SHOT_SECONDS } from './storyboard-document.ts'
 
 const NUMBER = '(?:\\d*[.,])?\\d+'
-const SECONDS = '(?:\\s*(?:(?:s|secs?|seconds?)(?![a-z])|秒钟?)|["″])?'
-const MINUTES = "(?:\\s*(?:(?:m|mins?|minutes?)(?![a-z])|分钟?)|['′])"
+/** In the languages of the app. Malay has "saat", which are hours in Turkish. */
+const SECOND =
+  '(?:秒钟?|초|วินาที|(?:s|secs?|seconds?|с|сек|секунд[аы]?|giây|detik|segundos?|saniye|sn|सेकंड|सेकंद|সেকেন্ড|سیکنڈ|வினாடி(?:கள்)?|సెకన్లు|ਸਕਿੰਟ|ثانية|ثوان|ثانیه)(?![a-zа-яё]))'
+const MINUTE =
+  '(?:分钟?|분|นาที|(?:mins?|minutes?|мин|минут[аы]?|phút|menit|minit|minuto|dakika|dk|मिनट|मिनिटे|মিনিট|منٹ|நிமிடம்|నిమిషాలు|ਮਿੰਟ|دقيقة|دقیقه)(?![a-zа-яё]))'
+const UNIT = `[:"″]|${SECOND}|${MINUTE}`
+const SECONDS = `(?:\\s*${SECOND}|["″])?`
+const MINUTES = `(?:\\s*(?:m(?![a-z])|${MINUTE})|['′])`
 /** Such as "3.5 s", "1:30", "00:00:04:12" and "1 min 30". */
 const TIME = `(?:\\d*(?::\\d+){1,3}(?:[.,]\\d+)?|${NUMBER}${MINUTES}(?:\\s*${NUMBER})?|${NUMBER})${SECONDS}`
 const TO = '\\s*(?:[-‐‑‒–—―−~〜]+>?|=+>|[→➔➜⟶⇒]|[至到]|to|till|until)\\s*第?'
@@ -12,14 +19,16 @@ const BESIDE_TIMES = /[约第共至到从自]|左右|时长|\b(duration|about|ap
 const ONLY_TIME = new RegExp(`^\\s*${TIME}\\s*$`, 'i')
 const SPAN = `(?:from\\s|[从自])?\\s*第?(${TIME})(${TO})(${TIME})`
 const RANGE = new RegExp(`^[\\s([【]*${SPAN}\\s*[)\\]】]?`, 'i')
+const IN_MINUTES = new RegExp(`\\d${MINUTES}`, 'i')
+const HAS_UNIT = new RegExp(UNIT, 'i')
 const CLOCK = /^\d+:\d\d$/
 /** With a unit that means nothing else: "5 m" may be metres. */
-const LENGTH = `(?:约|大约|about\\s|approx\\.?\\s?|ca\\.?\\s)?(?=\\d)(?:${NUMBER}\\s*(?:mins?|minutes?|分钟?)(?![a-z])\\s*)?(?:${NUMBER}\\s*(?:(?:s|secs?|seconds?)(?![a-z])|秒钟?|["″]))?`
+const LENGTH = `(?:约|大约|about\\s|approx\\.?\\s?|ca\\.?\\s)?(?=\\d)(?:${NUMBER}\\s*${MINUTE}\\s*)?(?:${NUMBER}\\s*(?:${SECOND}|["″]))?`
 /** "(5-6)" may tell how old they are. */
-const BRACKETED = `\\s*[([【](?=[^)\\]】]{0,30}[:ms秒分"″])\\s*(?:${SPAN}|${LENGTH})\\s*[)\\]】]`
+const BRACKETED = `\\s*[([【](?=[^)\\]】]{0,30}?(?:${UNIT}))\\s*(?:${SPAN}|${LENGTH})\\s*[)\\]】]`
 const BEFORE_MARK = new RegExp(`^\\s*${LENGTH}(?=\\s*(?:$|[,:|\\])】–—-]))`, 'i')
 /** "3s | 4s" and "2, 3s" are no time of a shot. */
-const NO_LIST = '(?<!\\d\\s?(?:s|secs?|seconds?|秒)?\\s?)'
+const NO_LIST = `(?<!\\d\\s?${SECOND}?\\s?)`
 /** "Mara, 30s" tells how old she is. */
 const NO_AGE = '(?![2-9]0s)'
 /**
@@ -30,11 +39,11 @@ const BETWEEN_MARKS = new RegExp(
   [
     `^${BRACKETED}|${BRACKETED}(?=\\s*(?:$|[:–—-]))`,
     `^${LENGTH}(?<!(?:second|minute)s?)(?=\\s*[,:–—-](?!\\s*\\d))`,
-    `(?<=^[[【][^[\\]【】\\d]{1,20})\\s*(?=[^\\]】]*[:s秒分])${SPAN}(?=[\\]】])`,
+    `(?<=^[[【][^[\\]【】\\d]{1,20})\\s*(?=[^\\]】]*?(?:${UNIT}))${SPAN}(?=[\\]】])`,
     `(?<=[\\p{L}\\p{N}\\p{P}])[\\s,;([]{1,3}(?:duration|时长)\\s*:\\s*${LENGTH}\\s*[)\\].。]{0,3}`,
     `${NO_LIST}(?:\\s*[|·•–—]|\\s-\\s)\\s*${LENGTH}(?=\\s*(?:[|·•–—]|\\s-\\s|$))`,
     `(?<!\\d(?=,\\d))\\s*[,;]\\s*${NO_AGE}${LENGTH}(?=\\s*[)\\]】:])`,
-    `${NO_LIST}\\s*[,;]\\s*${NO_AGE}${NUMBER}\\s*s(?:ec)?\\.?$`,
+    `${NO_LIST}\\s*[,;]\\s*${NO_AGE}${NUMBER}\\s*(?!seconds?)${SECOND}\\.?$`,
     `(?<=\\p{sc=Han}[”」"]?)[,、\\s]\\s*${LENGTH}[。.;]?$`,
   ].join('|'),
   'iu',
@@ -43,17 +52,13 @@ const BETWEEN_MARKS = new RegExp(
 /** After 6:00, what a clock shows by itself is rather an hour, or 9:16. */
 const LATEST = 360
 
-/** Input methods for Chinese write the same signs wider. */
-export const narrow = (text: string) =>
-  text.replace(/[！-～]/g, sign => String.fromCharCode(sign.charCodeAt(0) - 0xfee0))
-
 /** "1 min 30" is 1:30. A fourth part counts frames. */
 function secondsOf(time: string) {
   const parts = time
     .replaceAll(',', '.')
     .match(/\d*\.?\d+/g)!
     .map(Number)
-  if (parts.length === 1 && /[m分'′]/i.test(time)) parts.push(0)
+  if (parts.length === 1 && IN_MINUTES.test(time)) parts.push(0)
   return parts.slice(0, 3).reduce((sum, part) => 60 * sum + part, 0)
 }
 
@@ -72,7 +77,7 @@ const length = (from: number, end: number) => (end > from ? Number((end - from).
 
 /** How long shots are. Only all of their times together tell whether those are ranges, lengths or beginnings. */
 export function shotLengths(times: readonly string[]) {
-  const texts = times.map(narrow)
+  const texts = times.map(simplified)
   const starts = texts.map(text => (/^\W*\d+(:\d+)+\W*$/.test(text) ? secondsOf(text) : NaN))
   // no shot lasts 0:00
   if (starts[0] === 0 && starts.every((start, index) => start === 0 || start > starts[index - 1]!))
@@ -99,13 +104,13 @@ export function rangeReader(lines: readonly string[] = []) {
   const starts = findCounts(lines, START, count => !count)
   let last = 0
   return (text: string) => {
-    const range = rangeAt(narrow(text))
+    const range = rangeAt(simplified(text))
     if (!range) return starts.get(text)?.length
     const { all, first, to, second, from, end } = range
-    const [after] = /^\s*[:：,，、|–—-]*\s*/.exec(text.slice(all.length))!
+    const [after] = /^\s*[:,、|–—-]*\s*/.exec(simplified(text).slice(all.length))!
     // "2 to 3 seconds later"
     const isApart = /[)\]】]$/.test(all) || after.trim() || second.includes(':') || !/[a-z至到]/i.test(to)
-    const isOfFilm = from === last || (/[:s秒]|min|分钟/i.test(second) && isApart && !isHour(first))
+    const isOfFilm = from === last || (HAS_UNIT.test(second) && isApart && !isHour(first))
     if (!isOfFilm || end <= from || end - from > LONGEST_SHOT_SECONDS) return
     last = end
     return all.length + after.length
@@ -114,32 +119,35 @@ export function rangeReader(lines: readonly string[] = []) {
 
 /** Whether there are words beside the times of a text, as in "3 s, then black". */
 export const saysMoreThanTime = (text: string) =>
-  /[\p{L}\p{N}]/u.test(narrow(text).replace(TIMES, '').replace(BESIDE_TIMES, ''))
+  /[\p{L}\p{N}]/u.test(simplified(text).replace(TIMES, '').replace(BESIDE_TIMES, ''))
 
 /** Whether a text is nothing but the time of a shot, and not of a whole film. */
 export const isShotTime = (text: string) =>
-  /\d/.test(narrow(text)) && !saysMoreThanTime(text) && (shotLengths([text])[0] ?? 0) <= LONGEST_SHOT_SECONDS
+  /\d/.test(simplified(text)) &&
+  !saysMoreThanTime(text) &&
+  (shotLengths([text])[0] ?? 0) <= LONGEST_SHOT_SECONDS
 
 /** Takes the time out of a shot's first line. What is in the midst of a sentence is none. */
 export function cutTime(line: string, isNamed: boolean, filmRange: RangeReader) {
-  const text = narrow(line)
+  const text = simplified(line)
   const size = filmRange(line) ?? ((isNamed && BEFORE_MARK.exec(text)?.[0].length) || 0)
   const found = !size && /\d/.test(text) && BETWEEN_MARKS.exec(text)
   const { 0: time, index } = found || { 0: text.slice(0, size), index: 0 }
   if (!isShotTime(time)) return { time: '', words: line }
   const [before, after] = [line.slice(0, index), line.slice(index + time.length)]
-  const joint = /^\s*([:：,，。\]】]|$)/.test(after) ? '' : ' '
+  const joint = /^\s*([:,。\]】]|$)/.test(simplified(after)) ? '' : ' '
   const words = before.trim() ? before + joint + after.trim() : withoutMarks(after)
   return { time: time.replace(/^[\s,;]+/, ''), words }
 }
 
 /** What stands behind a name or a time. */
-export const withoutMarks = (text: string) => text.replace(/^\s*[\])】]?\s*[:：,，、.|｜–—-]*\s*/, '')
+export const withoutMarks = (text: string) =>
+  text.slice(/^\s*[\])】]?\s*[:,、.|–—-]*\s*/.exec(simplified(text))![0].length)
 
 /** What lines begin with if it grows from line to line, such as "0:00" and "0:05", or "4.1" and "4.2". */
 export function findCounts(lines: readonly string[], form: RegExp, isFirst: (count: number) => boolean) {
   const found = lines.flatMap(line => {
-    const [all, count] = form.exec(narrow(line)) ?? []
+    const [all, count] = form.exec(simplified(line)) ?? []
     return all ? { line, all, parts: count!.split(/[.:]/).map(Number) } : []
   })
   const counts = found.map(({ parts }) => parts.reduce((sum, part) => 1000 * sum + part))
@@ -151,7 +159,7 @@ export function findCounts(lines: readonly string[], form: RegExp, isFirst: (cou
 export function areTimes(cells: readonly string[], mayHaveWords = false) {
   const read = rangeReader()
   return cells.every(cell => {
-    const text = narrow(cell).trim()
+    const text = simplified(cell).trim()
     const isTime = ONLY_TIME.test(text) && !/\d\s*m$|:\d$/i.test(text) && !isHour(text) // 16:9 is none
     const size = read(cell)
     return (

@@ -2,6 +2,7 @@ import { headingOf, isColumnName, namesColumns } from './column-headings.ts'
 import { isSceneHeading } from './scene-headings.ts'
 import { isShotNumber } from './shot-beginning.ts'
 import { areTimes } from './shot-times.ts'
+import { simplified } from './simplified.ts'
 
 export type Cells = readonly string[]
 
@@ -27,7 +28,7 @@ export function sortRows(rows: readonly Cells[], hasHeading = false): SortedRow[
 
   function kindOf(cells: Cells): SortedRow['kind'] {
     const [first = '', ...others] = filled(cells)
-    const heading = headingOf(first.split(/[:：]/, 1)[0]!)
+    const heading = headingOf(simplified(first).split(':', 1)[0]!)
     if (heading === 'sum' || (!others.length && first !== cells[0] && areTimes([first]))) return 'sum'
     if (others.length) return others.length > 1 && filled(cells).every(isColumnName) ? 'names' : 'shot'
     if (heading === 'notes') return 'note'
@@ -35,7 +36,7 @@ export function sortRows(rows: readonly Cells[], hasHeading = false): SortedRow[
     return isSceneHeading(first) || isInPlaceOfNumber ? 'heading' : 'shot'
   }
   const isTitle = (cells: Cells) =>
-    isAlone(cells) && (isSceneHeading(filled(cells)[0]!) || !/[:：]/.test(String(cells)))
+    isAlone(cells) && (isSceneHeading(filled(cells)[0]!) || !simplified(String(cells)).includes(':'))
   return [
     ...written.slice(0, start).map(cells => ({ kind: isTitle(cells) ? 'heading' : 'note', cells }) as const),
     ...(names.length ? [{ kind: 'names', cells: names } as const] : []),

@@ -705,6 +705,18 @@ describe('import', () => {
     }
   })
 
+  test('shots and their seconds are known in the languages of the app', () => {
+    const words =
+      '镜头 秒,鏡頭 秒鐘,Shot s,カット 秒,샷 초,Кадр сек,Cảnh_quay giây,ช็อต วินาที,शॉट सेकंड,Bidikan detik,Syot s,Kuha segundo,শট সেকেন্ড,شاٹ سیکنڈ,ஷாட் வினாடி,షాట్ సెకన్లు,ਸ਼ਾਟ ਸਕਿੰਟ,لقطة ثوان,نمای ثانیه,Çekim sn'
+    for (const [shot, seconds] of words.split(',').map(pair => pair.replace('_', ' ').split(/ (?=\S+$)/))) {
+      const text = `${shot} 1 (3 ${seconds}): A fox\n${shot} 2: Snow (4 ${seconds})`
+      expect(importStoryboardText(text, 9).shots, text).toMatchObject([
+        { description: 'A fox', durationSeconds: 3 },
+        { description: 'Snow', durationSeconds: 4 },
+      ])
+    }
+  })
+
   test.each([
     ...['9:00 - 17:00 office montage', '8:30–9:15 Breakfast', '09:00 to 12:00 she writes', '22:00～6:00 雪'],
     ...['5-6 men', '5–6 m away a fox', '2 to 3 seconds later it leaves', '7:30 The bus'],
