@@ -641,7 +641,7 @@ test('the first key replaces no front matter, and before it there is nothing to 
 
 test('a table in a narrow text breaks no word but addresses, in the editor and in the preview', async () => {
   const address = `https://example.com/${'a'.repeat(80)}`
-  const head = '| # | Shot | Picture | Seconds |\n|---|---|---|---|'
+  const head = '| 镜号 | Shot | Picture | Seconds |\n|---|---|---|---|'
   const tables = await page.evaluate(text => {
     const preview = document.createElement('div')
     preview.className = 'textNodeMarkdown'
