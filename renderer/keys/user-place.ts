@@ -15,7 +15,7 @@ export const setPlace = (next: Place<HTMLElement>) => void (place = next)
 
 /** They go from one control to the next by keyboard, until they take the mouse again. */
 export let usesSteps = false
-/** So they came to what has the focus. Else they have pressed it, or it was given back to them. */
+/** So they came to what has the focus. Else they have pressed it, it was given back to them, or Escape has ended that. */
 export let hasSteppedTo = false
 /** Their last key, or press of the mouse, was a step. */
 let isStep = false
@@ -56,7 +56,18 @@ function follow(event: Event) {
     // the rest of a sentence would be a row of shortcuts, and a deletion
     event.preventDefault()
     event.stopImmediatePropagation()
-  } else place = placeAfter(place, signOf(event))
+    return
+  }
+  followSteps(event as KeyboardEvent)
+  place = placeAfter(place, signOf(event))
+}
+
+function followSteps({ type, key }: KeyboardEvent) {
+  if (type === 'keydown' || type === 'pointerdown') {
+    isStep = STEPS.test(key)
+    usesSteps = isStep || (usesSteps && type === 'keydown')
+  }
+  if (type === 'focusin' || type === 'pointerdown' || key === 'Escape') hasSteppedTo = isStep
 }
 
 const writes = (event: KeyboardEvent) => !hasCommandKey(event) && !/^(Escape|Tab|F\d+)$/.test(event.key)
@@ -67,11 +78,6 @@ function signOf(event: Event): Sign<HTMLElement> {
   const focused = textFieldOf(document.activeElement)
   // a press that leaves the focus in the field may still take the field away
   const field = type === 'pointerup' && !focused?.contains(target) ? undefined : focused
-  if (type === 'keydown' || type === 'pointerdown') {
-    isStep = STEPS.test(key)
-    usesSteps = isStep || (usesSteps && type === 'keydown')
-  }
-  if (type === 'focusin' || type === 'pointerdown') hasSteppedTo = isStep
   return {
     type,
     key,
