@@ -1,4 +1,5 @@
 import type { StatusError } from '#contracts/errors'
+import { isRecord, parseJson, recordsOf, type JsonRecord } from '#contracts/json'
 import { documentText } from '#creative-core/document-text'
 import { isShotNumber } from './shot-beginning.ts'
 import { areTimes } from './shot-times.ts'
@@ -24,6 +25,30 @@ export function readSheet(text: string, isCsv: boolean): string[][] | undefined 
   if (!namesOf(rows).length) throw storyboardError('import')
   return rows
 }
+
+/** The rows of a list in JSON, below the names of its values. Each has what is said of all of them, too. */
+export function readJsonList(text: string): string[][] | undefined {
+  const records = /^\s*[[{]/.test(text) ? recordsIn(parseJson(text)) : []
+  if (records.length < 2) return
+  const names = [...new Set(records.flatMap(Object.keys))]
+  return [names, ...records.map(record => names.map(name => wordsOf(record[name])))]
+}
+
+function recordsIn(value: unknown): JsonRecord[] {
+  if (Array.isArray(value)) return value.flatMap(recordsIn)
+  if (!isRecord(value)) return []
+  const list = Object.keys(value).findLast(name => recordsOf(value[name]).length) // the first may be of characters
+  if (list === undefined) return [value]
+  const { [list]: records, ...others } = value
+  return recordsIn(records).map(record => ({ ...others, ...record }))
+}
+
+const wordsOf = (value: unknown): string =>
+  typeof value === 'object'
+    ? Object.values(value ?? {})
+        .map(wordsOf)
+        .join(', ')
+    : String(value ?? '')
 
 const namesOf = (rows: readonly Cells[]) =>
   filled(sortRows(rows).find(({ kind }) => kind === 'names')?.cells ?? [])

@@ -1,7 +1,7 @@
 import { documentText } from '#creative-core/document-text'
 import { readDocument, tableOf, type DocumentBlock } from '#creative-core/markdown/document-blocks'
 import { headingOf } from './column-headings.ts'
-import { readSheet } from './sheets.ts'
+import { readJsonList, readSheet } from './sheets.ts'
 import { isScreenplay, outlineOf, shotBeginnings } from './shot-outline.ts'
 import { openColumns, shotsOfRows } from './shot-rows.ts'
 import { filled } from './sorted-rows.ts'
@@ -45,6 +45,8 @@ export function importStoryboardText(given: string, usualSeconds: number, format
 }
 
 function blocksOf(text: string, format: ImportFormat) {
+  const records = readJsonList(text)
+  if (records) return [{ ...tableOf(records), hasHeading: true }]
   const rows = format !== 'shots' && readSheet(text, format === 'csv')
   return rows ? [tableOf(rows)] : readDocument(text)
 }
@@ -61,5 +63,6 @@ function withLabels(block: DocumentBlock): DocumentBlock {
 }
 
 /** Chat models write tables and scripts as code, so that they can be copied. Other code are programs. */
-const isCopied = ({ type, language }: DocumentBlock) =>
-  type === 'code' && /^(te?xt|plaintext|markdown|md|[ct]sv)?$/i.test(language)
+const isCopied = ({ type, language, text }: DocumentBlock) =>
+  type === 'code' &&
+  (readJsonList(text) !== undefined || /^(te?xt|plaintext|markdown|md|[ct]sv)?$/i.test(language))

@@ -609,6 +609,14 @@ describe('import', () => {
       'auto',
       [{ description: 'Music, then silence.' }, { description: 'A fox, slowly.' }],
     ],
+    [
+      'Here:\n```json\n{"cast":[{"name":"Mara"}],"scenes":[{"scene":"Pier","shots":[{"shot_size":"Wide","description":"Fog","duration":4,"dialogue":null},{"description":"Sea","duration":"3s"}]}]}\n```',
+      'auto',
+      [
+        { scene: 'Pier', shotSize: 'Wide', description: 'Fog', durationSeconds: 4, dialogue: '' },
+        { scene: 'Pier', description: 'Sea', durationSeconds: 3, custom: { 'column:cast': 'Mara' } },
+      ],
+    ],
     ['Start: Fog\nEnd: Sea', 'auto', [{ description: 'Start: Fog' }, { description: 'End: Sea' }]],
     ['"Wide.\n\nGulls."\tIda\nSnow\tJon', 'auto', [{ description: 'Wide.\n\nGulls. · Ida' }, {}]],
     ['## 第5场 阁楼\n1. 雪', 'auto', [{ scene: '第5场 阁楼', description: '雪' }]],

@@ -66,6 +66,7 @@ function columnReader(names: Cells, rows: readonly Cells[], own: OwnColumns) {
     return { index, name, heading: headingOf(name) ?? (areNumbers ? 'number' : undefined), cells }
   })
   own.add(columns.flatMap(({ name }) => exportedColumn(name) ?? []))
+  const isExport = names.includes('durationSeconds') // with each cell as it was
   const times = findTimes(columns)
   const isDescribed = columns.some(({ heading }) => heading === 'description')
   const [number, references] = (['number', 'references'] as const).map(name =>
@@ -75,10 +76,9 @@ function columnReader(names: Cells, rows: readonly Cells[], own: OwnColumns) {
   const readers = columns.map(column => {
     const { name, heading, cells } = column
     const exported = exportedColumn(name)?.id
-    const isExported = exported !== undefined || name === heading // with each cell as it was
     const says = (cell: string) =>
       cell !== '' &&
-      (isExported || !saysNothing(cell)) &&
+      (isExport || !saysNothing(cell)) &&
       !(times.includes(column) && !saysMoreThanTime(cell)) &&
       !(heading === 'number' && onlyCounts(cell.trim())) &&
       !(heading === 'references' && cell.startsWith('['))
