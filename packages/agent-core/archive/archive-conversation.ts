@@ -75,7 +75,7 @@ export async function archiveConversation(
   try {
     if (found && !isKnown(before, metadata, view.messages)) {
       if (continues(before, view.messages)) return void (await remember(found.revision))
-      await saveAside(runtime, metadata, before ?? found.text)
+      await saveAside(runtime, metadata, Array.isArray(before?.messages) ? before : found.text)
     }
     const { revision } = await conversationFiles.write(file, copy, found?.revision ?? null)
     await remember(revision)
@@ -121,7 +121,7 @@ function isKnown(
 }
 
 /** Another account has gone on from where ours ends, and its file holds all of it. */
-const continues = (stored: StoredConversation | undefined, ours: AgentChatMessage[]) =>
+export const continues = (stored: StoredConversation | undefined, ours: AgentChatMessage[]) =>
   Array.isArray(stored?.messages) && beginsWith(stored.messages, ours)
 
 const beginsWith = (all: unknown[], first: unknown[]) =>
@@ -154,12 +154,9 @@ async function saveAside(
   }
   const copies = conversationFiles.readAll(path => !path.startsWith(ASIDE))
   for await (const { file: path, stored, revision } of copies) {
-    if (stored?.recoveredFrom !== file) continue
+    if (stored?.recoveredFrom !== file || index.byFile(path)?.metadata.deleted) continue
     if (continues(stored, messages)) return
-    // whoever goes on with a copy gives it a timeline of its own
-    const isUntouched =
-      !index.byFile(path) && validCheckpoint(stored)?.timelineId === copy.nativeCheckpoint?.timelineId
-    if (isUntouched && continues(changed, stored.messages ?? []))
+    if (continues(changed, stored.messages ?? []))
       return conversationFiles.write(path, { ...copy, name: stored.name }, revision)
   }
   return conversationFiles.write(aside, copy, null)

@@ -1,5 +1,6 @@
 import type { TaskId } from '@earendil-works/pi-durable'
 import { type AgentCall, MESSAGE_BYTES, reply, textIn } from '#agent-core/agent-call'
+import { takeUpContinuation } from '#agent-core/archive/continued-conversation'
 import { workingStatus } from '#agent-core/durable/activity'
 import { inputReceipt, updateInput } from '#agent-core/durable/inputs'
 import { answerQuestion } from '#agent-core/durable/questions'
@@ -69,8 +70,10 @@ const routes: Record<keyof typeof conversationsApi, DurableRoute> = {
   },
 
   async observe({ runtime, url, response, signal }) {
-    const { id } = await findOrImportConversation(runtime, fileIn(url))
+    const entry = await findOrImportConversation(runtime, fileIn(url))
+    await takeUpContinuation(runtime, entry)
     if (signal.aborted) return true
+    const { id } = entry
     using _observer = runtime.observers.add(id, url.searchParams.get('observerId') ?? '', signal)
     const isCurrent = () => runtime.options.identity() === runtime.account
     await observeConversation(runtime, id, { response, signal, isCurrent })

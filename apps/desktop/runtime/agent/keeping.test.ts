@@ -24,6 +24,9 @@ const archived = (file: string, messages: number) =>
     return stored
   }, 30_000)
 
+/** Each account's store gives a conversation a timeline of its own. */
+const writer = async (file: string) => (await desk.stored(file)).nativeCheckpoint.timelineId
+
 const recovered = async () => (await desk.paths()).filter(path => path.includes('recovered-'))
 
 /** Finds the copies that are saved aside from now on. */
@@ -31,6 +34,8 @@ async function newCopies() {
   const before = await recovered()
   return async () => (await recovered()).filter(path => !before.includes(path))
 }
+
+const contents = ({ view }: TestChat) => view().messages.map(({ content }) => content)
 
 async function beginEndlessReply(chat: TestChat) {
   await chat.send('!long 100000')
@@ -91,21 +96,37 @@ test('another account goes on from the archived copy; a copy edited by hand is s
   expect([running, messages.at(-1)!.error]).toEqual([false, '本轮已停止，已完成的内容保留。'])
 })
 
+test('a chat’s file that holds something else is kept as it is', async () => {
+  const copies = await newCopies()
+  const chat = await desk.open()
+  await chat.say('!say one')
+  await archived(chat.file, 2)
+  const odd = ['no JSON', '{"messages":{"0":"by hand"}}']
+  for (const [round, text] of odd.entries()) {
+    await desk.put(chat.file, text)
+    await chat.about('PATCH', 'rename', { name: `Round ${round}` })
+    await archived(chat.file, 2)
+  }
+  const kept = await mapAsync(await copies(), async path =>
+    String((await desk.services.files.read(path)).bytes),
+  )
+  expect(kept).toEqual(expect.arrayContaining(odd))
+})
+
 test('an account that only looks at a chat of another one leaves no second copy', async () => {
   const owner = await desk.signIn()
   const chat = await desk.open()
   await chat.say('!say hi')
   const before = await recovered()
-  const writer = async () => (await desk.stored(chat.file)).nativeCheckpoint.timelineId
   await archived(chat.file, 2)
-  const own = await writer()
+  const own = await writer(chat.file)
 
   await desk.signIn()
   await desk.open(chat.file)
-  await vi.waitFor(async () => expect(await writer()).not.toBe(own), 30_000)
+  await vi.waitFor(async () => expect(await writer(chat.file)).not.toBe(own), 30_000)
   await desk.signIn(owner)
   await desk.ask('GET', 'list')
-  await vi.waitFor(async () => expect(await writer()).toBe(own), 30_000)
+  await vi.waitFor(async () => expect(await writer(chat.file)).toBe(own), 30_000)
   expect(await recovered()).toEqual(before)
 })
 
@@ -129,42 +150,66 @@ test('where another account goes on with a chat, its owner’s return leaves no 
   expect(await recovered()).toEqual(before)
 })
 
-test('accounts that write on in one chat in turn have one copy each, and no word is missing', async () => {
+test('accounts that write in one chat in turn share it: each finds all words there, and so does the model', async () => {
   const random = seededRandom(89)
-  const copies = await newCopies()
   const accounts = [await desk.signIn(), await desk.signIn(), await desk.signIn()]
-  const chat = await desk.open()
-  const words: string[] = []
-
+  const copies = await newCopies()
+  const { file } = await desk.open()
+  const said: string[] = []
   for (let round = 0; round < 12; round++) {
-    // now and then somebody goes on with a copy, which is theirs from then on
-    const among = round % 4 === 3 ? await copies() : []
-    const file = among[random(among.length)] ?? chat.file
-    words.push(`word-${round}-`)
-    await (await desk.open(file)).say(`!say word-${round}-`)
-    await vi.waitFor(async () => {
-      expect((await desk.stored(file)).messages.at(-1).content).toBe(words.at(-1))
-      const kept = await mapAsync([chat.file, ...(await copies())], desk.stored)
-      expect(words.filter(word => !JSON.stringify(kept).includes(word))).toEqual([])
-      const versions = kept.map(({ recoveredFrom, nativeCheckpoint }) =>
-        [recoveredFrom, nativeCheckpoint.timelineId].join(),
-      )
-      expect(versions).toEqual([...new Set(versions)])
-    }, 30_000)
+    const chat = await desk.open(file)
+    expect(contents(chat)).toEqual(said)
+    if (random(4)) {
+      said.push(`!say word ${round}`, `word ${round}`)
+      await chat.say(said.at(-2)!)
+      expect(spokenIn(desk.asked.at(-1)!)).toEqual(said.slice(0, -1))
+    }
+    await archived(file, said.length)
     await desk.signIn(accounts[random(accounts.length)])
   }
-  expect(await copies()).not.toEqual([])
+  expect(await copies()).toEqual([])
 })
 
-test('a copy grows with its writer; once deleted, it comes back when there is more in it', async () => {
-  const copies = await newCopies()
-  const ends = async () =>
-    (await mapAsync(await copies(), desk.stored)).map(({ messages }) => messages.at(-1).content).sort()
+test('what an account deletes stays away from it, though another one still has it', async () => {
+  const [ours, theirs] = [await desk.signIn(), await desk.signIn()]
+  const first = await desk.open()
+  const { file } = first
+  await first.say('!say one')
+  await archived(file, 2)
+  const another = await writer(file)
+  await desk.signIn(ours)
+  await (await desk.open(file)).say('!say two')
+  await archived(file, 4)
+
+  // its own message first, then the other's
+  for (const left of [4, 2, 0]) {
+    await desk.signIn(theirs)
+    expect(contents(await desk.open(file))).toEqual(['!say one', 'one', '!say two', 'two'])
+    await vi.waitFor(async () => expect(await writer(file)).toBe(another), 30_000)
+    await desk.signIn(ours)
+    const chat = await desk.open(file)
+    const { messages } = chat.view()
+    expect(messages).toHaveLength(left)
+    if (left) await chat.about('DELETE', 'message', { replyTo: messages[left - 2]!.id })
+  }
+})
+
+test('where two versions of a chat differ, the copy of the other’s grows with it; once deleted, it comes back when there is more in it', async () => {
   const [ours, theirs] = [
     { email: await desk.signIn(), last: '' },
     { email: await desk.signIn(), last: '' },
   ]
+  const copies = await newCopies()
+  const ends = async () =>
+    (await mapAsync(await copies(), desk.stored)).map(({ messages }) => messages.at(-1).content).sort()
   const chat = await desk.open()
+  await chat.say('!say hello')
+  await archived(chat.file, 2)
+  await desk.signIn(ours.email)
+  const begun = await desk.open(chat.file)
+  await begun.about('DELETE', 'message', { replyTo: begun.view().messages[0]!.id })
+  await begun.say('!say our own')
+
   /** Somebody comes back, with or without a word; the chat's file is theirs then. */
   async function turn(who: typeof ours, word = who.last) {
     await desk.signIn(who.email)
@@ -173,6 +218,10 @@ test('a copy grows with its writer; once deleted, it comes back when there is mo
     await vi.waitFor(async () => {
       expect((await desk.stored(chat.file)).messages.at(-1).content).toBe(who.last)
     }, 30_000)
+    // who has read a copy finds there what has come since
+    if (who === ours)
+      for (const copy of await copies())
+        expect(contents(await desk.open(copy)).at(-1)).toBe((await desk.stored(copy)).messages.at(-1).content)
   }
 
   for (const word of ['one', 'two', 'three']) {
