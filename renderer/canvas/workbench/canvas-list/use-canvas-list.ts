@@ -14,7 +14,7 @@ import type {
 import { createScopedWorkspaceFileClient, requireConfirmedRevisions } from '#renderer/files'
 import type { UnfinishedJob } from '#renderer/generation'
 import { translateUi, userErrorText } from '#renderer/i18n'
-import { showErrorToast } from '#renderer/kit'
+import { isCancellation, showErrorToast } from '#renderer/kit'
 import { recall, remember } from '#renderer/page'
 import { createCanvasFile, listCanvasFiles } from './canvas-files.ts'
 import { jobsOnCanvases } from './canvas-jobs.ts'
@@ -83,6 +83,7 @@ export function useCanvasList(
     try {
       await show(canvas!)
     } catch (error) {
+      if (isCancellation(error)) throw error // the page has gone on elsewhere
       if (others.length) await showFirst(others)
       else await addCanvas({}).catch(() => Promise.reject(error)) // a damaged one must not keep the project shut
       showErrorToast(error, '切换画布失败')
@@ -93,6 +94,7 @@ export function useCanvasList(
     try {
       await open.show(id)
     } catch (cause) {
+      if (isCancellation(cause)) throw cause
       const reason = userErrorText(cause) || translateUi('读取画布失败')
       throw failure(msg`画布“${name}”打不开：${reason}`, 409, { cause })
     }
