@@ -71,8 +71,11 @@ test(
       const { error = '', errorExplanation = {} } = body as GenerationJob
       if (body.status === 'failed' && /未扣/.test(error + errorExplanation.billing)) free.add(id)
     }
-    const isOpen = (id: string) =>
-      !['succeeded', 'failed', 'cancelled', 'expired'].includes(last.get(id)?.status ?? '')
+    /** Or lost by the cloud, as far as the app can tell: then its result may still come. */
+    function isOpen(id: string) {
+      const { status = '', error = '' } = last.get(id) ?? {}
+      return !['succeeded', 'failed', 'cancelled', 'expired'].includes(status) || error.includes('后来完成')
+    }
 
     for (let number = 0; number < ORDERS; number++) {
       const requestId = randomUUID()
