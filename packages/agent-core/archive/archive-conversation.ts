@@ -19,6 +19,9 @@ import { agentArchiveHash, checkpointMetadata, type NativeCheckpoint, validCheck
 /** How the names of copies begin that were saved aside. */
 const ASIDE = `${CONVERSATION_FOLDER}/recovered-`
 
+/** Of which conversations they are, by their revisions: after a change of account, each is read once, not for each chat. */
+const origins = new Map<string, string>()
+
 /** What was last written: the newest entry, a digest of what stands beside the log, and the file's revision. */
 const ArchiveState = defineDoc<{ tail: number; header: string; revision?: string }>({
   ...CONVERSATION_DOCUMENT,
@@ -152,8 +155,10 @@ async function saveAside(
     recoveredFrom: file,
     nativeCheckpoint: validCheckpoint(changed),
   }
-  const copies = conversationFiles.readAll(path => !path.startsWith(ASIDE))
-  for await (const { file: path, stored, revision } of copies) {
+  const isOther = (path: string, revision: string) =>
+    !path.startsWith(ASIDE) || (origins.get(revision) ?? file) !== file
+  for await (const { file: path, stored, revision } of conversationFiles.readAll(isOther)) {
+    if (stored) origins.set(revision, stored.recoveredFrom ?? '')
     if (stored?.recoveredFrom !== file || index.byFile(path)?.metadata.deleted) continue
     if (continues(stored, messages)) return
     if (continues(changed, stored.messages ?? []))

@@ -74,9 +74,10 @@ export function createConversationFiles({
   }
 
   /** One after another; `stored` is missing where a file can't be read. */
-  async function* readAll(skip?: (file: string) => boolean) {
+  async function* readAll(skip?: (file: string, revision: string) => boolean) {
     for (const { path: file, updatedAt, revision } of await files.list()) {
-      if (!file.startsWith(`${CONVERSATION_FOLDER}/`) || !file.endsWith('.json') || skip?.(file)) continue
+      if (!file.startsWith(`${CONVERSATION_FOLDER}/`) || !file.endsWith('.json')) continue
+      if (skip?.(file, revision)) continue
       yield { file, updatedAt, revision, stored: await read(file).catch(() => undefined) }
     }
   }
