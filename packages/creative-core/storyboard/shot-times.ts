@@ -29,11 +29,11 @@ const BRACKETED = `\\s*[([【](?=[^)\\]】]{0,30}?(?:${UNIT}))\\s*(?:${SPAN}|${L
 const BEFORE_MARK = new RegExp(`^\\s*${LENGTH}(?=\\s*(?:$|[,:|\\])】–—-]))`, 'i')
 /** "3s | 4s" and "2, 3s" are no time of a shot. */
 const NO_LIST = `(?<!\\d\\s?${SECOND}?\\s?)`
-/** "Mara, 30s" tells how old she is. */
-const NO_AGE = '(?![2-9]0s)'
+/** "Mara, 30s" tells how old she is, and prose may well end with ", 3 seconds". */
+const BEFORE_TIME = '\\s*[|·•–—]|\\s-\\s|\\s*[,;、](?!\\s*(?:[2-9]0s|[\\d.]+\\s*(?:second|minute)s?[.;]?$))'
 /**
  * "[0-3s] A fox", "3s, a fox", "[Hook 0-3s] A fox", "A fox (3s)", "A fox. Duration: 3s", "A fox | 3s | rain", "A fox — 3s",
- * "(wide, 3s)", "Wide, 3s: A fox", "A fox, 3s" and "狐狸，3秒". English prose may well begin or end with "3 seconds".
+ * "(wide, 3s)", "Wide, 3s: A fox", "A fox, 3s" and "狐狸，3秒". Prose may well begin with "3 seconds".
  */
 const BETWEEN_MARKS = new RegExp(
   [
@@ -41,10 +41,7 @@ const BETWEEN_MARKS = new RegExp(
     `^${LENGTH}(?<!(?:second|minute)s?)(?=\\s*[,:–—-](?!\\s*\\d))`,
     `(?<=^[[【][^[\\]【】\\d]{1,20})\\s*(?=[^\\]】]*?(?:${UNIT}))${SPAN}(?=[\\]】])`,
     `(?<=[\\p{L}\\p{N}\\p{P}])[\\s,;([]{1,3}(?:duration|时长)\\s*:\\s*${LENGTH}\\s*[)\\].。]{0,3}`,
-    `${NO_LIST}(?:\\s*[|·•–—]|\\s-\\s)\\s*${LENGTH}(?=\\s*(?:[|·•–—]|\\s-\\s|$))`,
-    `(?<!\\d(?=,\\d))\\s*[,;]\\s*${NO_AGE}${LENGTH}(?=\\s*[)\\]】:])`,
-    `${NO_LIST}\\s*[,;]\\s*${NO_AGE}${NUMBER}\\s*(?!seconds?)${SECOND}\\.?$`,
-    `(?<=\\p{sc=Han}[”」"]?)[,、\\s]\\s*${LENGTH}[。.;]?$`,
+    `${NO_LIST}(?:${BEFORE_TIME})\\s*${LENGTH}(?:(?=\\s*(?:[|·•–—)\\]】:]|\\s-\\s))|[。.;]?$)`,
   ].join('|'),
   'iu',
 )

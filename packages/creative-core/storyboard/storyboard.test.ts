@@ -457,7 +457,11 @@ describe('import', () => {
         { description: 'A man, 40s', durationSeconds: 9 },
       ],
     ],
-    ['1. Talk (20 min)\n2. Sea (10s)', 'auto', [{ description: 'Talk (20 min)' }, { durationSeconds: 10 }]],
+    [
+      '1. Talk (20 min)\n2. Sea | 3 seconds.\n3. Fog. Duration: 4s',
+      'auto',
+      [{ description: 'Talk (20 min)' }, { durationSeconds: 3 }, { description: 'Fog.', durationSeconds: 4 }],
+    ],
     [
       'Sure, it rains.\n\nI hope so.',
       'auto',
