@@ -25,7 +25,7 @@ import { seededRandom, type Random } from '#tests/support/seeded-random'
 import { boardEditing } from './board-editing.ts'
 import { boardNodes } from './board-nodes.ts'
 import { boardOutputs } from './board-outputs.ts'
-import { boardRows } from './board-rows.ts'
+import { boardRows, unusedAssets } from './board-rows.ts'
 import { namedMedia } from './named-media.ts'
 import { useStoryboardCommit } from './use-storyboard-commit.ts'
 
@@ -341,11 +341,13 @@ test('a copy of a film does what the film itself does, and needs nothing of it',
       const rows = boardRows(canvas.graph, owner, current(), media())
       expect(rows.flatMap(row => [row.missingAssets, row.unusedAssets].flat())).toEqual([])
       const { slot, progress } = boardOutputs(canvas.graph, owner, current())
+      const unusedBy = unusedAssets(canvas.graph, current(), media())
       const all = outputKinds.flatMap(kind =>
-        storyboardClips(current(), kind).map(({ key }) => ({
-          node: slot(key, kind),
-          ...progress(key, kind),
-        })),
+        storyboardClips(current(), kind).map(({ key, shots }) => {
+          const node = slot(key, kind)
+          if (node) expect(unusedBy([node], shots)).toEqual([])
+          return { node, ...progress(key, kind) }
+        }),
       )
       const sent = await orders(
         canvas,
