@@ -77,7 +77,8 @@ export async function archiveConversation(
   const copy = { ...withoutSession(before), ...view, task, createdAt, updatedAt, nativeCheckpoint }
   try {
     if (found && !isKnown(before, metadata, view.messages)) {
-      if (continues(before, view.messages)) return void (await remember(found.revision))
+      if (validCheckpoint(before ?? {}) && continues(before, view.messages))
+        return void (await remember(found.revision))
       await saveAside(runtime, metadata, Array.isArray(before?.messages) ? before : found.text)
     }
     const { revision } = await conversationFiles.write(file, copy, found?.revision ?? null)

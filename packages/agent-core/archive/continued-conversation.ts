@@ -1,14 +1,17 @@
-import { IMPORTED_SUB_AGENTS } from '#agent-core/durable/documents'
-import { isSpoken, newestTask, readEntries } from '#agent-core/durable/reading'
+import type { EntryDraft } from '@earendil-works/pi-durable'
+import { withBrokenReplies } from '#agent-core/durable/broken-replies'
+import { IMPORTED_SUB_AGENTS, plain } from '#agent-core/durable/documents'
+import { livingMetadata } from '#agent-core/durable/durable-runtime'
+import { background, isSpoken, newestEntryId, newestTask, readEntries } from '#agent-core/durable/reading'
 import type { IndexEntry } from '#agent-core/scopes/conversation-index'
 import type { ScopeRuntime } from '#agent-core/scopes/scope-runtime'
 import { listIn, storedView } from '#agent-core/single-file/stored-conversation'
 import { conversationView } from '#agent-core/view/conversation-view'
 import type { AgentChatMessage } from '#contracts/agent/chat-message'
 import { parseEntryMessageId } from '#contracts/agent/conversation-ids'
-import { statusOf } from '#contracts/errors'
 import { continues } from './archive-conversation.ts'
-import { validCheckpoint } from './checkpoint.ts'
+import { agentArchiveHash, type NativeCheckpoint, validCheckpoint } from './checkpoint.ts'
+import { importedEntries } from './imported-conversation.ts'
 
 /**
  * Accounts share a project's files, but each has a store of its own: who opens a conversation with which another account
@@ -19,10 +22,12 @@ export async function takeUpContinuation(runtime: ScopeRuntime, { id, metadata }
   const { file, timelineId, parentId } = metadata
   if (parentId || !(await host.rests(id))) return
   const stored = await options.conversationFiles.read(file).catch(() => undefined) // it may not be written yet
+  if ((stored?.nativeCheckpoint as NativeCheckpoint | undefined)?.timelineId === timelineId) return
   const checkpoint = stored && validCheckpoint(stored)
-  if (!checkpoint || checkpoint.timelineId === timelineId) return
+  if (!checkpoint) return
 
-  const entries = await readEntries(await host.conversation(id))
+  const conversation = await host.conversation(id)
+  const entries = await readEntries(conversation)
   const { messages: ours } = await conversationView(runtime, id, { paged: false })
   const { messages, subAgents } = storedView(file, stored, false)
   const added = messages.slice(ours.length)
@@ -33,27 +38,38 @@ export async function takeUpContinuation(runtime: ScopeRuntime, { id, metadata }
     taken.has(messageId) || parseEntryMessageId(entryId)?.timelineId === timelineId
   if (added.some(wasHere)) return
 
-  const entry = {
-    kind: 'quorvex.history-reset',
-    head: 'self',
-    data: { messages: messages as never },
-    model: listIn(checkpoint.context).filter(isSpoken),
-  } as const
-  const requestId = `continue:${checkpoint.timelineId}:${checkpoint.uiHash}`
-  try {
-    await host.write(id, { requestId, entry, expectedTail: entries.at(-1)?.id ?? 0 })
-  } catch (error) {
-    if (statusOf(error) === 409) return // a message was faster
-    throw error
-  }
-  // only now: it says that the file holds nothing more than ours
-  await host.configure(id, {
-    sourceUiHash: checkpoint.uiHash,
-    updatedAt: stored.updatedAt,
-    [IMPORTED_SUB_AGENTS]: subAgents,
-    historyTaskId: (await newestTask(host.harness, id))?.id ?? 0,
-    importedFailure: null,
+  const context = await conversation.context(background)
+  const known = withBrokenReplies(context.messages, context.entries).filter(isSpoken)
+  const told = listIn(checkpoint.context).filter(isSpoken)
+  const goesOn = agentArchiveHash(told.slice(0, known.length)) === agentArchiveHash(known)
+  const news = goesOn
+    ? importedEntries('archive', told.slice(known.length), added)
+    : [RESTART, ...importedEntries('archive', told, messages)]
+  const historyTaskId = (await newestTask(host.harness, id))?.id ?? 0
+
+  await host.admit(async () => {
+    const hasMoved = (await newestEntryId(host.harness, id)) !== (entries.at(-1)?.id ?? 0)
+    if (hasMoved || !(await host.rests(id))) return
+    await host.commit(async tx => {
+      for (const entry of news) await tx.appendEntry(id, plain(entry))
+      const changes = {
+        sourceUiHash: checkpoint.uiHash,
+        updatedAt: stored.updatedAt,
+        [IMPORTED_SUB_AGENTS]: subAgents,
+        historyTaskId,
+        importedFailure: null,
+      }
+      Object.assign(await livingMetadata(tx, id), plain(changes))
+    })
   })
+}
+
+/** Where the other account has compacted it, say, the model no longer reads what it has read here. */
+const RESTART: EntryDraft = {
+  kind: 'quorvex.history-reset',
+  head: 'self',
+  data: { messages: [] },
+  model: [],
 }
 
 const shownIn = (data: unknown) => listIn((data as { messages?: AgentChatMessage[] } | null)?.messages)

@@ -8,6 +8,7 @@ import type { IndexEntry } from '#agent-core/scopes/conversation-index'
 import { modelHistory } from '#agent-core/single-file/model-history'
 import { isSafeAgentSessionFile } from '#agent-core/single-file/session-files'
 import { listIn, type StoredConversation, storedView } from '#agent-core/single-file/stored-conversation'
+import type { AgentChatMessage } from '#contracts/agent/chat-message'
 import { NEW_CONVERSATION_NAME } from '#contracts/agent/conversation-ids'
 import type { AgentStatus } from '#contracts/agent/conversation-view'
 import { failure } from '#contracts/errors'
@@ -24,16 +25,7 @@ export async function importedConversation(
   const { source, said } = checkpoint
     ? { source: 'archive', said: listIn(checkpoint.context).filter(isSpoken) }
     : await toldWithoutCheckpoint(stored, sessionDirectory)
-  const history: EntryDraft[] = said.map(message => ({
-    kind: 'quorvex.import',
-    data: { source },
-    model: [message],
-  }))
-  if (listIn(stored.messages).length)
-    history.push({
-      kind: 'quorvex.import-ui',
-      data: { messages: storedView(file, stored, false).messages as never },
-    })
+  const history = importedEntries(source, said, storedView(file, stored, false).messages)
 
   const kept = checkpointMetadata(checkpoint?.metadata)
   const activity =
@@ -62,6 +54,12 @@ export async function importedConversation(
   }
   return { history, metadata }
 }
+
+/** What a model has been told, and what the chat shows of it. */
+export const importedEntries = (source: string, said: Message[], shown: AgentChatMessage[]): EntryDraft[] => [
+  ...said.map(message => ({ kind: 'quorvex.import', data: { source }, model: [message] })),
+  ...(shown.length ? [{ kind: 'quorvex.import-ui', data: { messages: shown as never } }] : []),
+]
 
 async function toldWithoutCheckpoint(stored: StoredConversation, sessionDirectory: string) {
   const { agentSessionFile: session } = stored

@@ -24,7 +24,7 @@ import type { ConversationView } from '#contracts/agent/conversation-view'
 import { readQuestionAnswer } from '#contracts/agent/question'
 import { conversationsApi } from '#contracts/api/agent'
 import { byRoute } from '#contracts/api/endpoint'
-import { failure } from '#contracts/errors'
+import { failure, messageOf } from '#contracts/errors'
 import type { JsonRecord } from '#contracts/json'
 import { editHistory } from './edit-history.ts'
 import { forkConversation } from './fork.ts'
@@ -71,7 +71,8 @@ const routes: Record<keyof typeof conversationsApi, DurableRoute> = {
 
   async observe({ runtime, url, response, signal }) {
     const entry = await findOrImportConversation(runtime, fileIn(url))
-    await takeUpContinuation(runtime, entry)
+    // with a full disk, say, it opens as it was
+    await takeUpContinuation(runtime, entry).catch(error => console.warn('[agent-archive]', messageOf(error)))
     if (signal.aborted) return true
     const { id } = entry
     using _observer = runtime.observers.add(id, url.searchParams.get('observerId') ?? '', signal)

@@ -96,13 +96,14 @@ test('another account goes on from the archived copy; a copy edited by hand is s
   expect([running, messages.at(-1)!.error]).toEqual([false, '本轮已停止，已完成的内容保留。'])
 })
 
-test('a chat’s file that holds something else is kept as it is', async () => {
+test('what is written into a chat’s file by hand is kept aside', async () => {
   const copies = await newCopies()
   const chat = await desk.open()
   await chat.say('!say one')
-  await archived(chat.file, 2)
+  const { messages } = await archived(chat.file, 2)
   const odd = ['no JSON', '{"messages":{"0":"by hand"}}']
-  for (const [round, text] of odd.entries()) {
+  const longer = { messages: [...messages, { id: 'added', role: 'user', content: 'added by hand' }] }
+  for (const [round, text] of [...odd, longer].entries()) {
     await desk.put(chat.file, text)
     await chat.about('PATCH', 'rename', { name: `Round ${round}` })
     await archived(chat.file, 2)
@@ -110,7 +111,7 @@ test('a chat’s file that holds something else is kept as it is', async () => {
   const kept = await mapAsync(await copies(), async path =>
     String((await desk.services.files.read(path)).bytes),
   )
-  expect(kept).toEqual(expect.arrayContaining(odd))
+  expect(kept).toEqual(expect.arrayContaining([...odd, expect.stringContaining('added by hand')]))
 })
 
 test('an account that only looks at a chat of another one leaves no second copy', async () => {
@@ -168,6 +169,32 @@ test('accounts that write in one chat in turn share it: each finds all words the
     await desk.signIn(accounts[random(accounts.length)])
   }
   expect(await copies()).toEqual([])
+})
+
+test('a long chat in which another account has written can still be compacted, for both', async () => {
+  const [owner, other] = [await desk.signIn(), await desk.signIn()]
+  await desk.signIn(owner)
+  const { file, say } = await desk.open()
+  for (let round = 0; round < 3; round++) await say(`!say large\n${'filler '.repeat(13_000)}`)
+  await archived(file, 6)
+  await desk.signIn(other)
+  await (await desk.open(file)).say('!say two')
+  await archived(file, 8)
+
+  await desk.signIn(owner)
+  const chat = await desk.open(file)
+  await chat.send('', { action: 'compact' })
+  await chat.until(({ lastCompaction, compacting }) => lastCompaction && !compacting)
+  await chat.say('!say three')
+  const read = spokenIn(desk.asked.at(-1)!)
+  expect(read.slice(-3)).toEqual(['!say two', 'two', '!say three'])
+  await archived(file, 10)
+
+  await desk.signIn(other)
+  const theirs = await desk.open(file)
+  expect(contents(theirs)).toEqual(contents(chat))
+  await theirs.say('!say four')
+  expect(spokenIn(desk.asked.at(-1)!)).toEqual([...read, 'three', '!say four'])
 })
 
 test('what an account deletes stays away from it, though another one still has it', async () => {
