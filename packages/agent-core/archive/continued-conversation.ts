@@ -8,7 +8,6 @@ import type { ScopeRuntime } from '#agent-core/scopes/scope-runtime'
 import { listIn, storedView } from '#agent-core/single-file/stored-conversation'
 import { conversationView } from '#agent-core/view/conversation-view'
 import type { AgentChatMessage } from '#contracts/agent/chat-message'
-import { parseEntryMessageId } from '#contracts/agent/conversation-ids'
 import { continues } from './archive-conversation.ts'
 import { agentArchiveHash, type NativeCheckpoint, validCheckpoint } from './checkpoint.ts'
 import { importedEntries } from './imported-conversation.ts'
@@ -35,7 +34,7 @@ export async function takeUpContinuation(runtime: ScopeRuntime, { id, metadata }
   // what was deleted here stays away, though others still have it
   const taken = new Set(entries.flatMap(({ data }) => shownIn(data).map(message => message.id)))
   const wasHere = ({ id: messageId, entryId = messageId }: AgentChatMessage) =>
-    taken.has(messageId) || parseEntryMessageId(entryId)?.timelineId === timelineId
+    taken.has(messageId) || entryId.startsWith(`e:${timelineId}:`)
   if (added.some(wasHere)) return
 
   const context = await conversation.context(background)
