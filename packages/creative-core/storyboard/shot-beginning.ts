@@ -16,7 +16,7 @@ const NAME = [
   `(?:${WORDS}|${KINDS})\\s*:\\s*${CODE}\\s*$`,
   `(?:${KINDS})\\s*#?\\s*\\d{1,4}(?:[.-]\\d{1,3}(?=\\s*:))?[a-z]?(?![\\d.]*\\s*[\\d米秒分次个号位倍年月日])`,
   `第\\s*\\d{1,4}\\s*个?(?:${KINDS}|画面)`,
-  `(?:(?:${KINDS})\\s*${NUMERAL}|第\\s*${NUMERAL}\\s*个?(?:${KINDS}|画面)|s\\d{2,3})(?=\\s|[^\\p{L}\\p{N}]|$)`,
+  `(?:(?:${KINDS})\\s*${NUMERAL}|第\\s*${NUMERAL}\\s*个?(?:${KINDS}|画面)|s\\d{2,3})(?![\\p{L}\\p{N}])`,
 ].join('|')
 const SHOT = new RegExp(`^(?:[\\s【[(\\ufe0f]|\\p{Extended_Pictographic})*(?:${NAME})\\s*[】\\])]?`, 'iu')
 const COUNT = /^(#?\s*\d{1,4}[.、)）]?|[①-⑳])$/

@@ -25,7 +25,7 @@ export type Test = (line: OutlineLine) => boolean
 const ONLY_SIGNS = /^[-=_*~—–─━\s]{3,}$/
 const LABEL = /^\s*(?:【([^】]{1,30})】[:：]?|([^:：]{1,30})[:：])\s*/
 /** "4.1 A fox", or "1" above it. "3.5 km" is none. */
-const CODE = /^(\d{1,3}\.\d{1,3}(?=\s+\S)|\d{1,3}$)\s*/
+const CODE = /^(\d{1,3}\.\d{1,3}(?=\s)|\d{1,3}$)\s*/
 
 export function outlineOf(blocks: readonly DocumentBlock[]): OutlineLine[] {
   const written = blocks.flatMap(({ type, text, rows, sign, depth }) =>

@@ -39,7 +39,7 @@ const BETWEEN_MARKS = new RegExp(
   [
     `^${BRACKETED}|${BRACKETED}(?=\\s*(?:$|[:–—-]))`,
     `^${LENGTH}(?<!(?:second|minute)s?)(?=\\s*[,:–—-](?!\\s*\\d))`,
-    `(?<=^[[【][^[\\]【】\\d]{1,20})\\s*(?=[^\\]】]*?(?:${UNIT}))${SPAN}(?=[\\]】])`,
+    `(?<=^[[【]\\D{1,20})\\s*(?=[^\\]】]*?(?:${UNIT}))${SPAN}(?=[\\]】])`,
     `(?<=[\\p{L}\\p{N}\\p{P}])[\\s,;([]{1,3}(?:duration|时长)\\s*:\\s*${LENGTH}\\s*[)\\].。]{0,3}`,
     `${NO_LIST}(?:${BEFORE_TIME})\\s*${LENGTH}(?:(?=\\s*(?:[|·•–—)\\]】:]|\\s-\\s))|[。.;]?$)`,
   ].join('|'),
@@ -104,7 +104,8 @@ export function rangeReader(lines: readonly string[] = []) {
     const range = rangeAt(simplified(text))
     if (!range) return starts.get(text)?.length
     const { all, first, to, second, from, end } = range
-    const [after] = /^\s*[:,、|–—-]*\s*/.exec(simplified(text).slice(all.length))!
+    const rest = text.slice(all.length)
+    const after = rest.slice(0, rest.length - withoutMarks(rest).length)
     // "2 to 3 seconds later"
     const isApart = /[)\]】]$/.test(all) || after.trim() || second.includes(':') || !/[a-z至到]/i.test(to)
     const isOfFilm = from === last || (HAS_UNIT.test(second) && isApart && !isHour(first))
