@@ -492,8 +492,7 @@ test('whoever orders a shot hears that its picture has changed names since, and 
   await desk.page.waitForSelector('.shot-row')
   const [id] = (await call('board', 'materializeShots', { kind: 'video' })).nodeIds
   const notice = () => desk.page.$eval('.composer-card .notice', ({ textContent }) => textContent.trim())
-  await desk.page.waitForSelector(`[data-id="${id}"]`)
-  await desk.focus(id)
+  await expect.poll(() => desk.focus(id).then(() => true)).toBe(true) // once its body is there
   await expect.poll(notice).toBe('The video is 10s long, the shot 14s')
 
   await (
@@ -503,7 +502,7 @@ test('whoever orders a shot hears that its picture has changed names since, and 
   })
   await expect.poll(notice).toContain('picture of fox')
   await call(id, 'setConfig', { modelId: 'seedance-2.5' })
-  expect((await nodes()).find(node => node.id === id).duration).toBe(15)
+  await expect.poll(async () => (await nodes()).find(node => node.id === id).duration).toBe(15)
 
   await desk.focus('board')
   await desk.page.locator('.shot-row .states').click()
