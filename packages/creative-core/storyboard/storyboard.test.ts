@@ -231,6 +231,19 @@ describe('import', () => {
     ],
     ['|场景|镜头描述|\n|--|--|\n|海上|浪|', 'auto', [{ scene: '海上', description: '浪' }]],
     [
+      '| # | Shot | Picture |\n|--|--|--|\n| 1 | Wide | A fox |\n| 2 | Close-up | Snow |',
+      'auto',
+      [
+        { shotSize: 'Wide', description: 'A fox' },
+        { shotSize: 'Close-up', description: 'Snow' },
+      ],
+    ],
+    [
+      '| # | Shot | Sec |\n|--|--|--|\n| 1 | A fox runs | 3 |',
+      'auto',
+      [{ description: 'A fox runs', durationSeconds: 3 }],
+    ],
+    [
       'Mine:\n\n| Shot | s |\n|---|--:|\n| 1 | boat<br>comes | 4 |\n| 2 | sea | 1:10 |',
       'auto',
       [

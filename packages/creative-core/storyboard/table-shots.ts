@@ -2,7 +2,7 @@ import type { DocumentBlock } from '#creative-core/markdown/document-blocks'
 import { headingOf, saysNothing, type Heading } from './column-headings.ts'
 import { isShotNumber, onlyCounts, readShotBeginning } from './shot-beginning.ts'
 import type { OwnColumns, ShotRow } from './shot-rows.ts'
-import { areTimes, cutTime, isHour, rangeReader, saysMoreThanTime } from './shot-times.ts'
+import { areTimes, cutTime, isHour, rangeReader, saysMoreThanTime, type RangeReader } from './shot-times.ts'
 import { filled, sortRows, type Cells } from './sorted-rows.ts'
 import { storyboardFields, storyboardTextFields } from './storyboard-document.ts'
 import { exportedColumn, exportedReferences } from './storyboard-table.ts'
@@ -59,11 +59,18 @@ function columnReader(names: Cells, rows: readonly Cells[], own: OwnColumns) {
   const width = rows.reduce((most, { length }) => Math.max(most, length), names.length)
   const written = Array.from({ length: width }, (): string[] => [])
   for (const row of rows) row.forEach((cell, index) => cell.trim() && written[index]!.push(cell.trim()))
+  const filmRange = rangeReader(written.flat())
+  const headings = names.map(headingOf)
+  const isFramed = headings.includes('description') && !headings.includes('shotSize')
   const columns = written.map((cells, index): Column => {
     const name = names[index]?.trim() ?? ''
     const isNumber = (cell: string, at: number) => (name ? Number(cell) === at + 1 : isShotNumber(cell))
     const areNumbers = !index && width > 1 && cells.every(isNumber)
-    return { index, name, heading: headingOf(name) ?? (areNumbers ? 'number' : undefined), cells }
+    let heading = headings[index] ?? (areNumbers ? 'number' : undefined)
+    // "Shot" may as well stand above "Wide", or above what is seen
+    if (heading === 'number' && cells.length && !cells.some(cell => tellsNumber(cell, filmRange)))
+      heading = isFramed ? 'shotSize' : undefined
+    return { index, name, heading, cells }
   })
   own.add(columns.flatMap(({ name }) => exportedColumn(name) ?? []))
   const isExport = names.includes('durationSeconds') // with each cell as it was
@@ -93,7 +100,6 @@ function columnReader(names: Cells, rows: readonly Cells[], own: OwnColumns) {
       return says(last) ? [[place, last]] : []
     }
   })
-  const filmRange = rangeReader(columns.flatMap(({ cells }) => cells))
   return (row: Cells): ShotRow => {
     const texts = row.flatMap((cell, index) => readers[index]!(cell))
     let time = times.flatMap(({ index }) => row[index] || []).join(' - ')
@@ -106,6 +112,11 @@ function columnReader(names: Cells, rows: readonly Cells[], own: OwnColumns) {
     const isRead = row[references]?.startsWith('[')
     return { texts, time, references: isRead ? exportedReferences(row[references]!) : [] }
   }
+}
+
+function tellsNumber(cell: string, filmRange: RangeReader) {
+  const { sign, isNamed, words } = readShotBeginning(cell, '', filmRange)
+  return sign !== '' || isNamed || isShotNumber(words)
 }
 
 /** The column with the lengths of shots, or those with their beginnings and ends. */
