@@ -1,12 +1,15 @@
 import type { Message } from '@earendil-works/pi-ai'
 import type { EntryRecord } from '@earendil-works/pi-durable'
+import { keptEntries } from './reading.ts'
 
 /**
  * What a model reads, with the words of replies that were stopped or broke off. The library leaves those out, but the
  * chat shows them, and "go on" means from there. An attempt that was repeated has no user's message after it.
  */
 export function withBrokenReplies(messages: readonly Message[], entries: readonly EntryRecord[]): Message[] {
-  const said = entries.flatMap(({ model = [] }) => model).filter(({ role }) => role !== 'system')
+  const said = keptEntries(entries)
+    .flatMap(({ model = [] }) => model)
+    .filter(({ role }) => role !== 'system')
   const broken = new Map<number, Message>()
   for (const [index, { role, timestamp }] of said.entries()) {
     const reply = role === 'user' && said[index - 1] && wordsOf(said[index - 1]!)

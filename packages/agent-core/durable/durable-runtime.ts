@@ -176,15 +176,20 @@ export class DurableAgentRuntime {
   }
 
   /** With `expectedTail`, only into a conversation that rests and whose log still ends with that entry. */
-  write(id: ConversationId, write: { requestId: string; entry: EntryDraft; expectedTail?: number }) {
-    const { requestId, entry, expectedTail } = write
+  write(id: ConversationId, write: { requestId: string; entries: EntryDraft[]; expectedTail?: number }) {
+    const { requestId, expectedTail } = write
+    const [entry, ...others] = plain(write.entries)
     return this.admit(async () => {
       const conversation = await this.available(id)
       if (expectedTail !== undefined) {
         const moved = !(await this.rests(id)) || (await newestEntryId(this.harness, id)) !== expectedTail
         if (moved) throw failure('对话状态已变化，请重试编辑', 409)
       }
-      return conversation.submit({ type: 'write', requestId, entry: plain(entry) }, background)
+      await this.commit(async tx => {
+        if (await tx.submissionByRequest(id, requestId)) return
+        await conversation.admit(tx, { type: 'write', requestId, entry: entry! })
+        for (const other of others) await tx.appendEntry(id, other)
+      })
     })
   }
 

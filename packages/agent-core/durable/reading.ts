@@ -6,6 +6,7 @@ import type {
   ConversationQuery,
   Cursor,
   EntryId,
+  EntryRecord,
   Harness,
   InboxItem,
   LiveState,
@@ -63,6 +64,12 @@ export const readEntries = (
       background,
     ),
   )
+
+/** A context's entries without those that an edit of the history has taken out of it. */
+export function keptEntries(entries: readonly EntryRecord[]) {
+  const omitted = new Set(entries.flatMap(({ edits = [] }) => edits.map(({ target }) => target)))
+  return entries.filter(({ id }) => !omitted.has(id))
+}
 
 export async function conversationIds(tx: Tx, query: ConversationQuery = {}) {
   const records = await allPages(cursor =>

@@ -5,7 +5,7 @@ import type { AgentInputData } from '#contracts/agent/chat-message'
 import type { AgentStatus } from '#contracts/agent/conversation-view'
 import { KEPT_TEXT_LENGTH, now } from './documents.ts'
 import type { DurableAgentRuntime } from './durable-runtime.ts'
-import { background } from './reading.ts'
+import { background, keptEntries } from './reading.ts'
 
 export type ChildReport = { requestId: string; status: AgentStatus; content: string }
 
@@ -29,23 +29,25 @@ export async function reportToParent(
 
   await host.write(parentId, {
     requestId: `${requestId}:display`,
-    entry: { kind: 'quorvex.report', data: { file, name, content, status } },
+    entries: [{ kind: 'quorvex.report', data: { file, name, content, status } }],
   })
   await host.configure(parentId, { updatedAt: now() })
   await host.write(parentId, {
     requestId,
-    entry: {
-      kind: 'quorvex.child-context',
-      data: { file, name, status },
-      model: [{ role: 'user', content: [{ type: 'text', text }], timestamp: Date.now() }],
-    },
+    entries: [
+      {
+        kind: 'quorvex.child-context',
+        data: { file, name, status },
+        model: [{ role: 'user', content: [{ type: 'text', text }], timestamp: Date.now() }],
+      },
+    ],
   })
 }
 
 /** What a conversation was last asked for. */
 async function latestInput(host: DurableAgentRuntime, id: ConversationId) {
   const { entries, messages } = await (await host.conversation(id)).context(background)
-  const entry = entries.findLast(({ kind }) => kind === 'quorvex.user' || kind === 'pi.user')
+  const entry = keptEntries(entries).findLast(({ kind }) => kind === 'quorvex.user' || kind === 'pi.user')
   const message = (entry?.model ?? messages).findLast(said => said.role === 'user')
   const written = (entry?.data as AgentInputData | undefined)?.content
   return (written ?? textOf(message?.content)).slice(0, KEPT_TEXT_LENGTH)

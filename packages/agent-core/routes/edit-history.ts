@@ -1,6 +1,6 @@
-import type { Message } from '@earendil-works/pi-ai'
-import type { ConversationId, EntryDraft, EntryRecord } from '@earendil-works/pi-durable'
-import { isSpoken, newestTask, readEntries } from '#agent-core/durable/reading'
+import type { ConversationId, EntryDraft, EntryId, EntryRecord } from '@earendil-works/pi-durable'
+import { importedEntries } from '#agent-core/archive/imported-conversation'
+import { newestTask, readEntries } from '#agent-core/durable/reading'
 import { stopConversation } from '#agent-core/durable/stopping'
 import { modelHistory } from '#agent-core/single-file/model-history'
 import { type ConversationStore, conversationView } from '#agent-core/view/conversation-view'
@@ -19,7 +19,7 @@ export type HistoryEdit = {
   beforeLoss?: () => Promise<unknown>
 }
 
-/** A log only grows: an edit is one more entry, which says what is shown and what the model reads from now on. */
+/** A log only grows: an edit adds entries that say what is shown and what the model reads from now on. */
 export async function editHistory(
   store: ConversationStore,
   id: ConversationId,
@@ -39,20 +39,20 @@ export async function editHistory(
   })
 
   const { messages, ...view } = await conversationView(store, id, { paged: false })
-  let entry
+  let edits
   let isLeft: (entryId: number) => boolean
   if (targets.every(target => target > lastReset(entries))) {
     const hidden = [...new Set(targets.flatMap(target => entriesToHide(entries, target, cut)))]
-    entry = hidingEntry(entries, hidden)
+    edits = hidingEntries(entries, hidden)
     isLeft = entryId => !hidden.some(each => each === entryId)
   } else {
     const kept = messageIds.reduce((left, messageId) => messagesToKeep(left, messageId, cut), messages)
-    entry = resettingEntry({ ...view, messages: kept })
+    edits = resettingEntries({ ...view, messages: kept })
     isLeft = entryId => kept.some(message => parseEntryMessageId(message.entryId ?? '')?.entryId === entryId)
   }
   const at = messages.findIndex(isNamed(messageIds[0]!))
   if (cut && messages.slice(at + 1).some(({ role }) => role === 'user')) await beforeLoss?.()
-  await host.write(id, { requestId, entry, expectedTail: entries.at(-1)?.id ?? 0 })
+  await host.write(id, { requestId, entries: edits, expectedTail: entries.at(-1)?.id ?? 0 })
   await host.configure(id, ({ presentationRevision = 0 }) => ({
     presentationRevision: presentationRevision + 1,
     historyTaskId,
@@ -101,19 +101,26 @@ function entriesToHide(entries: EntryRecord[], target: number, cut: boolean) {
   return going.filter(({ kind }) => kind !== 'quorvex.edit').map(({ id }) => id)
 }
 
-/** The model's context is built again from the entries that are left, as they were. */
-export function hidingEntry(entries: readonly EntryRecord[], ids: number[]): EntryDraft {
-  const hidden = hiddenEntries(entries).union(new Set(ids))
-  const model = entries
-    .slice(Math.max(0, lastReset(entries)))
-    .filter(({ id, kind }) => !hidden.has(id) && !BOOKKEEPING.includes(kind))
-    .flatMap(entry => entry.model ?? [])
-    .filter(message => isSpoken(message) && !isPromised(message))
-  return { kind: 'quorvex.edit', head: 'self', data: { hidden: ids }, model }
+/**
+ * The model's context is built again from the entries that are left, as they were: each stays an entry of its own, since
+ * a compaction never summarizes a part of one.
+ */
+export function hidingEntries(entries: readonly EntryRecord[], ids: number[]): EntryDraft[] {
+  const hidden = hiddenEntries(entries).union(new Set(ids)) as Set<EntryId>
+  const reset = entries[lastReset(entries)]
+  return [
+    { kind: 'quorvex.edit', data: { hidden: ids }, edits: [...hidden].map(omit) },
+    // it begins where it did before any compaction: a summary may tell what is hidden now
+    {
+      kind: 'quorvex.edit',
+      data: { hidden: [] },
+      head: (reset ?? entries[0]!).id,
+      model: reset?.model ?? [],
+    },
+  ]
 }
 
-/** The vendor has only said that the reply will come. */
-const isPromised = (message: Message) => message.role === 'assistant' && message.stopReason === 'deferred'
+const omit = (target: EntryId) => ({ target, action: 'omit' as const })
 
 function messagesToKeep(messages: AgentChatMessage[], messageId: string, cut: boolean) {
   const at = messages.findIndex(isNamed(messageId))
@@ -124,8 +131,7 @@ function messagesToKeep(messages: AgentChatMessage[], messageId: string, cut: bo
 }
 
 /** For messages that have no entry of their own, such as imported ones: the context is made from what is shown. */
-export function resettingEntry(view: AgentConversationView): EntryDraft {
-  const { messages } = view
-  const model = modelHistory(view)
-  return { kind: 'quorvex.history-reset', head: 'self', data: { messages: messages as never }, model }
-}
+export const resettingEntries = (view: AgentConversationView): EntryDraft[] => [
+  { kind: 'quorvex.history-reset', head: 'self', data: { messages: view.messages as never }, model: [] },
+  ...importedEntries('edit', modelHistory(view), []),
+]

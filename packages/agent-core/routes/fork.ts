@@ -10,7 +10,7 @@ import { positiveId } from '#contracts/agent/conversation-ids'
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import { runWithLocale, translate } from '#runtime-core/translation'
-import { hidingEntry, isNamed, lastReset, resettingEntry } from './edit-history.ts'
+import { hidingEntries, isNamed, lastReset, resettingEntries } from './edit-history.ts'
 
 /** A new conversation that goes on from one message of another. Answers its file. */
 export async function forkConversation(
@@ -36,8 +36,8 @@ export async function forkConversation(
   const current = await host.metadata(id)
   if (current.deleted) throw failure('对话已删除', 404)
 
-  const edit = await laterEdits(runtime, id, entries, at, messageId)
-  const fork = await forkAt(runtime, id, entries[at]!.id, { name: current.name, edit })
+  const edits = await laterEdits(runtime, id, entries, at, messageId)
+  const fork = await forkAt(runtime, id, entries[at]!.id, { name: current.name, edits })
   const file = index.byId(fork)?.metadata.file
   if (!file) throw failure('分支已创建，请打开聊天记录', 409)
   return file
@@ -49,9 +49,9 @@ async function forkShown(runtime: ScopeRuntime, id: ConversationId, messageId: s
   const view = await conversationView(runtime, id, { paged: false })
   const shown = view.messages.findIndex(isNamed(messageId))
   if (shown < 0) throw failure('消息不属于这个聊天', 404)
-  const edit = resettingEntry({ ...view, messages: view.messages.slice(0, shown + 1) })
+  const edits = resettingEntries({ ...view, messages: view.messages.slice(0, shown + 1) })
   const last = (await newestEntryId(host.harness, id)) as EntryId
-  return index.byId(await forkAt(runtime, id, last, { name: view.name, edit }))!.metadata.file
+  return index.byId(await forkAt(runtime, id, last, { name: view.name, edits }))!.metadata.file
 }
 
 /** Keeps a conversation as it is now, under another name: an edit is about to take much of it away. */
@@ -67,12 +67,12 @@ async function forkAt(
   { host, index }: ScopeRuntime,
   id: ConversationId,
   last: EntryId,
-  { name, edit }: { name: string; edit?: EntryDraft },
+  { name, edits = [] }: { name: string; edits?: EntryDraft[] },
 ) {
   const inherited = inheritedMetadata(await host.metadata(id))
   async function init(tx: Tx, forkId: ConversationId) {
     await beginMetadata(tx, forkId, { ...inherited, name })
-    if (edit) await tx.appendEntry(forkId, plain(edit))
+    for (const edit of edits) await tx.appendEntry(forkId, plain(edit))
   }
   const source = await host.conversation(id)
   const fork = await source.fork(last, { ownership: { kind: 'ownerless' }, init }, background)
@@ -91,8 +91,8 @@ async function laterEdits(
   if (lastReset(entries) > at) {
     const view = await conversationView(runtime, id, { paged: false })
     const shown = view.messages.findIndex(({ entryId }) => entryId === messageId)
-    if (shown >= 0) return resettingEntry({ ...view, messages: view.messages.slice(0, shown + 1) })
+    if (shown >= 0) return resettingEntries({ ...view, messages: view.messages.slice(0, shown + 1) })
   }
   const hidden = [...hiddenEntries(entries.slice(at + 1))].filter(entryId => entryId < entries[at]!.id)
-  return hidden.length ? hidingEntry(entries.slice(0, at + 1), hidden) : undefined
+  return hidden.length ? hidingEntries(entries.slice(0, at + 1), hidden) : undefined
 }

@@ -1,9 +1,11 @@
 import { randomUUID } from 'node:crypto'
 import { describe, expect, test, vi } from 'vitest'
+import type { AgentChatMessage } from '#contracts/agent/chat-message'
 import type { AgentConversationView } from '#contracts/agent/conversation-view'
 import { startTextVendor } from '#tests/support/text-vendor'
 import { call, type TestChat, toolCalls } from '#tests/support/agent-client'
 import { spokenIn, useAgentDesk } from '#tests/support/agent-desk'
+import { seededRandom } from '#tests/support/seeded-random'
 
 vi.hoisted(() => vi.stubEnv('QUOR_AGENT_QUESTION_WAIT_MS', '4000'))
 const desk = useAgentDesk()
@@ -296,6 +298,59 @@ test('after an edit, a deletion, a fork and a compaction the model reads exactly
   })
   await expectPatchesToMatch(fork)
 })
+
+test.each(['new', 'imported'])(
+  'in a chat that is %s, the model reads what is shown, whatever was deleted, resent or forked; then it can be compacted',
+  async origin => {
+    const random = seededRandom(origin.length)
+    const one = <Item>(items: Item[]) => items[random(items.length)]!
+    const old = ['old', 'older'].map((content, index) => ({
+      id: content,
+      role: ['user', 'assistant'][index],
+      content,
+    }))
+    if (origin === 'imported') await desk.put('agent/long-ago.json', { messages: old })
+    let chat = await desk.open(origin === 'imported' ? 'agent/long-ago.json' : undefined)
+    const idOf = ({ entryId, id }: AgentChatMessage) => entryId ?? id
+    const expectToRead = async (prompt: string, more?: object) => {
+      await chat.say(prompt, more)
+      expect(lastAsked()).toEqual(texts(chat.view()).slice(0, -1))
+    }
+
+    const changes = [
+      (messages: AgentChatMessage[]) =>
+        chat.about('DELETE', 'message', { entryIds: [...new Set([one(messages), one(messages)])].map(idOf) }),
+      (messages: AgentChatMessage[]) => chat.about('DELETE', 'message', { replyTo: one(messages).id }),
+      (messages: AgentChatMessage[]) =>
+        expectToRead('!say anew', { resendFrom: idOf(one(messages.filter(({ role }) => role === 'user'))) }),
+      async (messages: AgentChatMessage[]) => {
+        const { data } = await chat.about('POST', 'fork', { entryId: idOf(one(messages)) })
+        if (data) chat = await desk.open(data.file)
+      },
+      async () => {
+        await chat.send('!long 100000')
+        await chat.until(({ messages }) => messages.at(-1)?.streaming && messages.at(-1)!.content)
+        await chat.about('POST', 'native/stop')
+        await chat.until(({ running }) => !running)
+      },
+    ]
+    for (let round = 0; round < 25; round++) {
+      await expectToRead(`!say ${round}`)
+      if (random(2)) await one(changes)(chat.view().messages)
+    }
+
+    for (let round = 0; round < 3; round++) await chat.say(`!say large\n${'filler '.repeat(13_000)}`)
+    const remove = () => chat.about('DELETE', 'message', { entryIds: [idOf(chat.view().messages.at(-8)!)] })
+    await expectToRead('!say last')
+    await remove()
+    await chat.send('', { action: 'compact' })
+    await chat.until(({ lastCompaction, compacting }) => lastCompaction && !compacting)
+    await chat.say('!say after')
+    expect(lastAsked()[0]).toContain('A sample summary')
+    await remove()
+    await expectToRead('!say whole')
+  },
+)
 
 test('a failure that passes leaves no trace; one that stays ends in plain words, without the key', async () => {
   const chat = await desk.open()
