@@ -252,10 +252,10 @@ test('undo is for what is being typed, then for the stage, wherever somebody has
   await page.click('.objectProperties .el-slider')
   const size = () => app.stored(stage => actor(stage).scale!.scaleX)
   await size().toBeGreaterThan(1)
+  // two quick presses are two steps
   await undo()
+  await press('Control', 'z')
   await size().toBe(1)
-  await place(2)
-  await undo()
   await place(0)
 })
 

@@ -1,3 +1,5 @@
+import { ref } from 'vue'
+import { createQueue } from '#contracts/in-turn'
 import { editAssembly } from '#director-document/edits/assemblies'
 import {
   addLight,
@@ -38,6 +40,16 @@ export function sceneEdits(state: DirectorState) {
       inScene(change),
       lighting && { stage: { lighting: lightingAfter(lighting, lights, after) } },
     )
+  }
+
+  const inTurn = createQueue()
+  const isStepping = ref(false)
+  async function takeStep(history: HistoryDirection) {
+    await state.saved()
+    const step = (history === 'undo' ? store.undoStack : store.redoStack).value.at(-1)
+    if (!step) return undefined
+    const { document, ...rest } = step
+    return commitDirectorEdit(() => document, { history, ...rest })
   }
 
   const choose = (id: string): void => void (selectedObjectId.value = id)
@@ -100,13 +112,13 @@ export function sceneEdits(state: DirectorState) {
       }
     },
 
+    /** Further steps may be asked for meanwhile, and follow. */
+    isStepping,
     /** Nothing when there is no step to take. */
-    async history(history: HistoryDirection) {
-      await state.saved()
-      const step = (history === 'undo' ? store.undoStack : store.redoStack).value.at(-1)
-      if (!step) return undefined
-      const { document, ...rest } = step
-      return commitDirectorEdit(() => document, { history, ...rest })
-    },
+    history: (direction: HistoryDirection) =>
+      inTurn(() => {
+        isStepping.value = true
+        return takeStep(direction).finally(() => (isStepping.value = false))
+      }),
   }
 }

@@ -39,7 +39,9 @@ export function onEditorKey(editor: EditorStore, event: KeyboardEvent) {
   if (field && !(undoDirection(event) && field.matches(LEAVES_UNDO))) return
   if (undoDirection(event)) event.preventDefault() // also while the stage takes none: the browser would undo in the field
   if (target.closest(PANELS) && !withCommand(event)) return
-  if (state.lookingThrough || state.removalLocked || state.live?.gizmo.dragging) return
+  // of quick presses, each takes a step; a held key must not go on once it is let go
+  const follows = editor.host.isStepping && undoDirection(event) && !event.repeat
+  if (state.lookingThrough || (state.removalLocked && !follows) || state.live?.gizmo.dragging) return
   const key = keys.find(({ applies }) => applies(event, editor))
   if (!key) return
   event.preventDefault()
