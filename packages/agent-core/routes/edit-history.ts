@@ -107,17 +107,27 @@ function entriesToHide(entries: EntryRecord[], target: number, cut: boolean) {
  */
 export function hidingEntries(entries: readonly EntryRecord[], ids: number[]): EntryDraft[] {
   const hidden = hiddenEntries(entries).union(new Set(ids)) as Set<EntryId>
-  const reset = entries[lastReset(entries)]
+  const start = lastSummary(entries, ids) ?? entries[lastReset(entries)]
   return [
     { kind: 'quorvex.edit', data: { hidden: ids }, edits: [...hidden].map(omit) },
-    // it begins where it did before any compaction: a summary may tell what is hidden now
     {
       kind: 'quorvex.edit',
       data: { hidden: [] },
-      head: (reset ?? entries[0]!).id,
-      model: reset?.model ?? [],
+      head: start?.head ?? entries[0]!.id,
+      model: start?.model ?? [],
     },
   ]
+}
+
+/** The newest compaction that tells nothing of what is hidden: all that was ever said may be more than a model can read. */
+function lastSummary(entries: readonly EntryRecord[], ids: number[]) {
+  const reset = lastReset(entries)
+  return entries.findLast(
+    ({ kind, head }, at) =>
+      kind === 'pi.compaction' &&
+      at > reset &&
+      [...hiddenEntries(entries.slice(at)), ...ids].every(id => id >= head!),
+  )
 }
 
 const omit = (target: EntryId) => ({ target, action: 'omit' as const })

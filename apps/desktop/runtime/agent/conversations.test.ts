@@ -346,7 +346,10 @@ test.each(['new', 'imported'])(
     await chat.send('', { action: 'compact' })
     await chat.until(({ lastCompaction, compacting }) => lastCompaction && !compacting)
     await chat.say('!say after')
-    expect(lastAsked()[0]).toContain('A sample summary')
+    const read = lastAsked()
+    expect(read[0]).toContain('A sample summary')
+    await chat.say('!say anew', { resendFrom: idOf(chat.view().messages.at(-2)!) })
+    expect(lastAsked()).toEqual([...read.slice(0, -1), '!say anew'])
     await remove()
     await expectToRead('!say whole')
   },
