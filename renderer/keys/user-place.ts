@@ -93,13 +93,15 @@ function signOf(event: Event): Sign<HTMLElement> {
 }
 
 /**
- * A press leads there, and so does a focus that can be seen. A key says nothing outside of panels: what was pressed in one
- * may have gone. Menus and dialogs lie beside the page, and belong to where they were opened.
+ * A press leads there, and so does a focus that can be seen; out of a panel only if the user steps, as menus and dialogs
+ * give it back to where it was before. They lie beside the page, and belong to where they were opened. A key says nothing
+ * outside of panels: what was pressed in one may have gone.
  */
 function panelAfter(type: string, target: Element) {
-  const leads = type === 'pointerdown' || (type === 'focusin' && target.matches(':focus-visible'))
-  if (!leads && type !== 'keydown') return undefined
-  return target.closest<HTMLElement>(PANEL) ?? (leads && target.closest('#root') ? null : undefined)
+  const isReached = type === 'focusin' && target.matches(':focus-visible')
+  if (type !== 'pointerdown' && type !== 'keydown' && !isReached) return undefined
+  const leaves = type === 'pointerdown' || (isReached && isStep)
+  return target.closest<HTMLElement>(PANEL) ?? (leaves && target.closest('#root') ? null : undefined)
 }
 
 if (globalThis.document)

@@ -451,6 +451,26 @@ test('a first message whose conversation is never created waits in the next new 
   await chat.choose('.pending-panel li:last-child', 'Remove')
 })
 
+test('who chooses from a menu of the chat and writes on there deletes no node', async () => {
+  await hands.show('Beside.json', { nodes: [text('Fox', 0, 0), text('Owl', 450, 200)] })
+  await chat.open()
+  await newChat()
+  await chat.send('!slow 600', '!say never')
+  await page.waitForSelector('[data-action=stop]')
+  await chat.write('later')
+  const [fox, owl] = await hands.look()
+  await page.locator('[data-id=Fox] .node-title').click()
+  await chat.press('Send options · Queue')
+  await page.waitForSelector('[role=menu] :focus')
+  for (const key of ['Enter', 'Backspace'] as const) await chat.keys(key)
+  await page.locator('[data-id=Owl] .node-title').click()
+  await chat.keys('Delete')
+  await expect.poll(hands.look).not.toContain(owl)
+  expect(await hands.look()).toContain(fox)
+  await chat.press('Stop')
+  await chat.idle()
+})
+
 test('nodes are mentioned by keys or from a selection; the input keeps its keys and long pastes to itself', async () => {
   const both = { ...text('Pair', 500, 0), type: 'remote-pair' } // of a plug-in
   Object.assign(both.data.outputs, { count: { dataType: 'INT', value: 3 } })
