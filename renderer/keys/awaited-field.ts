@@ -1,6 +1,5 @@
 import { isModalOpen } from '#renderer/kit'
 import { pasteAhead, typeAhead, typeInto, type TypedAhead } from '#renderer/markdown'
-import { areOthersAtWork } from './beside-typist.ts'
 import { hasSteppedTo, place, setPlace, textFieldOf } from './user-place.ts'
 
 /** What has been typed for fields that haven't come yet, by where they will be. */
@@ -11,7 +10,7 @@ const typed = new Map<string, TypedAhead>()
  * until it has the focus is written there then, unless they turn to something else.
  */
 export function awaitField(where: string) {
-  if (areOthersAtWork() || textFieldOf(document.activeElement)?.closest(where)) return
+  if (textFieldOf(document.activeElement)?.closest(where)) return
   setPlace({ awaited: where })
   leaveFocus()
   requestAnimationFrame(leaveFocus) // a menu has given it back as it closed

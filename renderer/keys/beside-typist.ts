@@ -23,6 +23,8 @@ const isWritingIn = (element: Element | null | undefined) =>
   place.field === textFieldOf(document.activeElement) &&
   element?.contains(place.field) === true
 
+export const isWriting = () => place.field !== undefined && isWritingIn(document.body)
+
 export const inUsersHands = () => failure('画布正在进行手动操作，请结束拖动或编辑后重试', 409)
 
 /** Refuses an agent what would take words or keys from whoever writes there, and can wait until they pause. */

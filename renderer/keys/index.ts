@@ -8,6 +8,7 @@ export {
   closeField,
   inUsersHands,
   isLeftAlone,
+  isWriting,
 } from './beside-typist.ts'
 export { isForCanvas } from './is-for-canvas.ts'
 export { loseField, undoDirection, usesSteps } from './user-place.ts'

@@ -107,7 +107,7 @@ test('a trim that is done leaves the film alone that the user is cropping by the
   expect(await page.$(`${film.in}.selected .inlineCropStage`)).not.toBeNull()
 })
 
-test('while an agent has a film made, what the user does is a step as always, and ends redo', async () => {
+test('while an agent has a film made, the user writes as always, and what they do is a step that ends redo', async () => {
   await app.begin('beside an agent', 'text')
   await app.drop(400, 200, 'long.mp4')
   const { id } = await app.node('long.mp4')
@@ -124,6 +124,11 @@ test('while an agent has a film made, what the user does is a step as always, an
   const stop = new AbortController()
   const made = app.call(id, 'processVideo', { action: 'speed', speed: 0.1 }, stop.signal).catch(String)
   await expect.poll(app.runs).toBe(1)
+  await app.page.locator('[data-id=text] .content-card').click({ count: 2 })
+  await app.page.keyboard.type('A word')
+  await app.page.keyboard.press('Backspace')
+  await expect.poll(() => app.page.$eval('[data-id=text]', text => text.textContent)).toContain('A wor')
+  await app.page.keyboard.press('Escape')
   await remove()
   await expect.poll(redo).toBe(false)
   stop.abort()

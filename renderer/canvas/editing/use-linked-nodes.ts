@@ -7,7 +7,7 @@ import { canAddNode, findNodeKind } from '#renderer/canvas/core/kinds/node-kinds
 import { connectPorts, possibleConnections } from '#renderer/canvas/core/ports/connection-rules'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
 import { translateUi } from '#renderer/i18n'
-import { awaitField } from '#renderer/keys'
+import { awaitField, isWriting } from '#renderer/keys'
 import { canJoin, nextNumberedLabel } from './add-node.ts'
 import { freePlace } from './placing/free-place.ts'
 import { isEditingBeside } from './placing/open-editors.ts'
@@ -48,7 +48,7 @@ export function useLinkedNodes() {
     /** To the right, taking what the node gives, above or below whatever is in the way. */
     async createLinked(source: GraphNode, type: string, data: JsonRecord = {}) {
       // what it is to continue may have taken minutes to make
-      const isEditing = isEditingBeside(graph, source.id)
+      const isEditing = isEditingBeside(graph, source.id) || isWriting()
       const made = await batch(() => {
         const { name = '节点', size = { width: 350, height: 350 } } = findNodeKind(type) ?? {}
         const label = nextNumberedLabel(graph.nodes.value, translateUi(name))
