@@ -159,6 +159,20 @@ test.each([
   expect(statuses.at(-1)).toBe('cancelled')
 })
 
+test('a stop that comes with the answer to the order cancels it as well', async () => {
+  const stop = new AbortController()
+  const { request, ids } = node({ prompt: '!wait 20\n山' })
+  const keep = request.onTask!
+  request.onTask = (id, adopted) => {
+    if (ids.length) stop.abort()
+    stop.signal.throwIfAborted() // as a canvas does, which writes nothing for what was stopped
+    return keep(id, adopted)
+  }
+  await expect(open().generateImage(request, stop.signal)).rejects.toMatchObject({
+    generationCancelled: true,
+  })
+})
+
 test('a stop that nobody confirms leaves the job to be resumed', async () => {
   const { request, ids } = node({ prompt: '!slow 1\n山' })
   const stop = new AbortController()

@@ -88,10 +88,13 @@ export function createJobRunner(ask: Ask, collect: Record<JobKind, Collect>) {
     throw await settleStop(run, error)
   }
 
-  async function adopt({ requestId, request }: JobRun, adopted: boolean) {
+  async function adopt(run: JobRun, adopted: boolean) {
+    const { requestId, request, signal } = run
     try {
       await request.onTask?.(requestId, adopted)
     } catch (cause) {
+      // the caller may have refused it only because the user has stopped it meanwhile: then it is cancelled
+      if (signal?.aborted) throw await settleStop(run, cause as GenerationFailure)
       throw generationPendingError(cause, requestId)
     }
   }
