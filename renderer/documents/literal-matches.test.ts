@@ -1,5 +1,11 @@
 import { expect, test } from 'vitest'
-import { findLiteralMatches, literalSpans, replaceMatches, spansBeside } from './literal-matches.ts'
+import {
+  findLiteralMatches,
+  literalSpans,
+  replaceMatches,
+  spanBeside,
+  spansBeside,
+} from './literal-matches.ts'
 
 const far = 'x'.repeat(70)
 
@@ -28,4 +34,18 @@ test('what touches something fixed is left out', () => {
   ]
   const spans = [...spansBeside(literalSpans(text, 'aa', true), fixed)]
   expect(spans.map(({ start }) => start)).toEqual([3, 9])
+})
+
+test.each([
+  ['‸fox, fox and fox', 0, 2],
+  ['fo‸x, fox and fox', 1, 2],
+  ['fox, «fox» and fox', 2, 0],
+  ['fox, «fox and» fox', 1, 0],
+  ['fox, fox and fox‸', 0, 2],
+])('from %s, the next one is %i and the previous one %i', (marked, next, previous) => {
+  const text = marked.replace(/[‸«»]/g, '')
+  const start = marked.search(/[‸«]/)
+  const selected = { start, end: marked.includes('»') ? marked.indexOf('»') - 1 : start }
+  const spans = [...literalSpans(text, 'fox', true)]
+  expect([spanBeside(spans, selected), spanBeside(spans, selected, -1)]).toEqual([next, previous])
 })

@@ -19,6 +19,20 @@ export function* literalSpans(text: string, query: string, caseSensitive: boolea
   for (const { index, 0: found } of text.matchAll(pattern)) yield { start: index, end: index + found.length }
 }
 
+/** Which of them comes next from the selection, all around: one that is selected itself is left behind. */
+export function spanBeside(spans: readonly Span[], { start, end }: Span, by: 1 | -1 = 1) {
+  if (by < 0) return (spans.findLastIndex(span => span.end <= start) + spans.length) % spans.length
+  const from = spanAt(spans, { start, end }) < 0 ? start : end
+  return Math.max(
+    0,
+    spans.findIndex(span => span.start >= from),
+  )
+}
+
+/** Which of them is selected, or -1. */
+export const spanAt = (spans: readonly Span[], { start, end }: Span) =>
+  spans.findIndex(span => span.start === start && span.end === end)
+
 /** Those that touch nothing `fixed`. Both are in the order of the text. */
 export function* spansBeside<Found extends Span>(spans: Iterable<Found>, fixed: readonly Span[]) {
   let next = 0

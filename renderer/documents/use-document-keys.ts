@@ -7,7 +7,7 @@ import { activateNeighbour } from './tabs/tab-commands.ts'
 
 const TAKES_KEYS = `button, ${TEXT_ENTRY}`
 
-/** The panel's shortcuts. They rest while a field or a button has the focus. */
+/** The panel's shortcuts. They rest while a field or a button has the focus, but for the search through all texts. */
 export function useDocumentKeys(
   tabs: DocumentTabs,
   isActive: () => boolean,
@@ -30,11 +30,10 @@ export function useDocumentKeys(
   function handleDocumentShortcut(event: KeyboardEvent) {
     const { target, ctrlKey, metaKey, altKey, shiftKey } = event
     if (!(ctrlKey || metaKey) || altKey || !isActive() || !tabs.dock.value || isModalOpen()) return
-    const isElsewhere = (element: Element) =>
-      element.closest(TAKES_KEYS) || !element.closest('.document-workspace')
-    if (target instanceof Element && target !== document.body && isElsewhere(target)) return
     const run = keys[commandKey(event)]?.[Number(shiftKey)]
-    if (!run) return
+    const isElsewhere = (element: Element) =>
+      (run !== finders.search && element.closest(TAKES_KEYS)) || !element.closest('.document-workspace')
+    if (!run || (target instanceof Element && target !== document.body && isElsewhere(target))) return
     event.preventDefault()
     run()
   }

@@ -532,11 +532,26 @@ test('search jumps to a match, and replaces only what is still as it was found',
   // also while its tab is behind another one
   await open('mark.log')
   await app.page.waitForSelector('.ext-view[data-path="mark.log"][data-active]')
-  await app.page.focus('.dv-active-tab')
+  await click(`${VIEW} ${PLAIN}`)
   await app.press('Control', 'Shift', 'F')
   await click('button.match')
   await expect.poll(selected).toBe('second')
   await app.page.waitForSelector(`${VIEW}[data-path="notes/b.txt"] ${PLAIN}:focus`)
+})
+
+test('in a plain text, the marked word is replaced, and End is behind the last letter of any line', async () => {
+  await write('cast.log', 'fox\nfox\nالمشهد 12')
+  await showPanel('document')
+  await open('cast.log')
+  await click(`${VIEW} .cm-line:last-child`)
+  for (const key of ['Home', 'End'] as const) await app.press(key)
+  await app.page.keyboard.type('!')
+  await expect.poll(() => stored('cast.log')).toBe('fox\nfox\nالمشهد 12!')
+  await app.page.locator(`${VIEW} .cm-line:nth-child(2)`).click({ count: 2, offset: { x: 24, y: 9 } })
+  await app.press('Control', 'h')
+  await click('[aria-label="替换为"]')
+  await app.page.keyboard.type('owl\n')
+  await expect.poll(() => stored('cast.log')).toMatch(/^fox\nowl\n/)
 })
 
 test('the text of a node is edited in both panels, and its tab goes with it', async () => {

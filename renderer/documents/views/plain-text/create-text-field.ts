@@ -19,6 +19,7 @@ import { Decoration, dropCursor, EditorView, keymap, type Command, type ViewUpda
 import type { Span } from '#renderer/documents/literal-matches'
 import { changedLines } from './changed-lines.ts'
 import { enterChanges, withLineFeeds, type FieldChange } from './line-ends.ts'
+import { LineEndsView } from './line-ends-view.ts'
 
 export type TextField = ReturnType<typeof createTextField>
 
@@ -83,7 +84,7 @@ export function createTextField({ parent, text, identity, onChange, transfer, ..
     }),
     EditorView.clipboardInputFilter.of(pasted => transfer?.fit(pasted, coming) ?? pasted),
   ]
-  const view = new EditorView({ parent, state: stateOf(text, formerFields.get(identity), extensions) })
+  const view = new LineEndsView({ parent, state: stateOf(text, formerFields.get(identity), extensions) })
   // without a selection there is nothing to copy: the editor would take the whole line
   const copiesNothing = (event: Event) => view.state.selection.main.empty && event.stopPropagation()
   const carry = (to: DataTransfer | null) => to && transfer?.carry(to)
@@ -141,6 +142,7 @@ export function createTextField({ parent, text, identity, onChange, transfer, ..
 
   return {
     show,
+    selection,
     selectedText: () => view.state.sliceDoc(selection().start, selection().end),
     /** The place of a line and a column that count from 1, or the nearest one. */
     placeOf(lineNumber: number, column: number) {
