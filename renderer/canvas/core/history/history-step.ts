@@ -24,7 +24,14 @@ export type AsideState = {
   isLocked?: () => boolean
   /** Undo and redo take the step before it as well: both were done at once. */
   isRest?: boolean
+  /** Agents have made it, and nobody else: they may undo it. */
+  isOthers?: boolean
+  /** Somebody has written since where it would take away their words. */
+  isWritten?: () => boolean
 }
+
+/** Who undoes or redoes. */
+export type Hand = 'user' | 'agent'
 
 /** Who has written nothing for so long is no longer at it, though the caret may still be there. */
 export const WRITING_PAUSE_MS = 5 * 60_000

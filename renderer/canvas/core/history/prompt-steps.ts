@@ -4,6 +4,16 @@ import type { CanvasHistory } from './use-canvas-history.ts'
 
 const fields = ['prompt', 'promptModel', 'inpaintPrompt', 'inpaintPromptModel']
 
+/** Typing in prompts is no step. Tells whether there has been any in these nodes since. */
+export function watchPrompts(graph: CanvasGraph, nodeIds: readonly string[]) {
+  const words = (id: string) => {
+    const { data } = graph.findNode(id) ?? {}
+    return data && `${data.prompt ?? ''}\n${data.inpaintPrompt ?? ''}`
+  }
+  const left = nodeIds.map(words)
+  return () => nodeIds.some((id, at) => ![undefined, left[at]].includes(words(id)))
+}
+
 /** Undo leaves the user's own typing in prompts alone; what is written over it, by an agent or a board, is a step. */
 export async function rememberPrompts<Result>(
   recordAside: CanvasHistory['recordAside'],
@@ -20,6 +30,8 @@ export async function rememberPrompts<Result>(
     return await work()
   } finally {
     const changed = before.filter(({ id, prompts }) => !sameJson(prompts, read(id)))
+    const ids = changed.map(({ id }) => id)
+    let isWritten = watchPrompts(graph, ids)
     if (changed.length)
       recordAside(
         () => {
@@ -30,8 +42,9 @@ export async function rememberPrompts<Result>(
             Object.assign(node.data, each.prompts)
             each.prompts = shown
           }
+          isWritten = watchPrompts(graph, ids)
         },
-        { joins: true },
+        { joins: true, isWritten: () => isWritten() },
       )
   }
 }

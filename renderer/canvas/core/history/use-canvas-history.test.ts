@@ -8,6 +8,7 @@ import { GROUP_TYPE } from '#renderer/canvas/core/groups/group-frames'
 import { nodeEventsOf } from '#renderer/canvas/core/node/node-events'
 import { openTestGraph, textNode, wire } from '#renderer/canvas/core/testing/test-graph'
 import { seededRandom } from '#tests/support/seeded-random'
+import { rememberPrompts } from './prompt-steps.ts'
 import { useCanvasHistory } from './use-canvas-history.ts'
 
 function openHistory(...nodes: object[]) {
@@ -193,6 +194,20 @@ test('a job is not undone: nothing is stopped, and the step stays', async () => 
   expect(graph.nodes.value).toEqual([])
 })
 
+test('after an agent has failed to undo, the user still begins with their own words', async () => {
+  using canvas = openHistory(textNode('a'))
+  const { graph, history } = canvas
+  await history.byOthers(() => history.batch(() => graph.addNodes(textNode('b'))))
+  nodeEventsOf(graph, 'b').on('leave', () => 'free')
+  let [text, other] = ['mine', '']
+  const exchange = () => void ([text, other] = [other, text])
+  history.recordAside(exchange, { nodeId: 'a', isGrowing: () => false })
+
+  await expect(history.byOthers(() => history.undo('agent'))).rejects.toThrow('节点正在处理任务')
+  await history.undo()
+  expect([text, graph.nodes.value.length]).toEqual(['', 2])
+})
+
 test('an offer to take back one step takes back no other', async () => {
   using canvas = openHistory(textNode('a'), textNode('b', 400))
   const { graph, history } = canvas
@@ -248,7 +263,7 @@ test('undo begins with what is typed in a cell, whole, whatever agents do meanwh
         graph.findNode('board')!.data.storyboard = { shots }
       },
       agentMoves: () => void (graph.findNode('other')!.position = { x: ++made, y: 0 }),
-      agentUndoes: () => history.undo().catch(() => {}),
+      agentUndoes: () => history.undo('agent').catch(() => {}),
     }
     const users = { type, typeMore: type, typeOn: type, leave }
     for (let count = 0; count < 20; count++) {
@@ -316,6 +331,121 @@ test.each(['text', 'cell'])(
     }
   },
 )
+
+test('agents undo what agents did, and no word or step of the user, who undoes all of it in order', async () => {
+  const random = seededRandom(7)
+  const count = { undone: 0, refused: 0 }
+  for (let walk = 0; walk < 100; walk++) {
+    using canvas = openHistory(textNode('a'), textNode('b', 400))
+    const { graph, history } = canvas
+    type Hand = 'user' | 'agent'
+    let made = 1000
+    /** The user makes even numbers, and agents odd ones. */
+    const next = (by: Hand) => (made += 2) + Number(by === 'agent')
+    const isUsers = (number = 0) => number > 1000 && number % 2 === 0
+    const texts = new Map<string, number>()
+    const look = () =>
+      new Map(
+        graph.nodes.value.flatMap(({ id, position, data }) => [
+          [`${id} place`, position.x] as const,
+          [`${id} text`, texts.get(id) ?? 0] as const,
+          [`${id} prompt`, Number(data.prompt ?? 0)] as const,
+        ]),
+      )
+    let before = look()
+    const changed = () => {
+      const now = look()
+      return [...new Set([...before.keys(), ...now.keys()])]
+        .filter(slot => before.get(slot) !== now.get(slot))
+        .sort()
+    }
+
+    const one = () => graph.findNode(graph.nodes.value[random(graph.nodes.value.length)]!.id)!
+    const move = (by: Hand) => history.batch(() => void (one().position = { x: next(by), y: 0 }))
+    const add = (by: Hand) => history.batch(() => graph.addNodes(textNode(`n${made}`, next(by))))
+    async function write(by: Hand) {
+      const { id } = one()
+      let other = next(by)
+      const exchange = () => {
+        const shown = texts.get(id) ?? 0
+        texts.set(id, other)
+        other = shown
+      }
+      history.recordAside(exchange, { nodeId: id, isGrowing: by === 'user' ? () => false : undefined })
+      exchange()
+    }
+    function prompt(by: Hand) {
+      const { id, data } = one()
+      return rememberPrompts(history.recordAside, graph, [id], () => void (data.prompt = `${next(by)}`))
+    }
+    const board = (by: Hand) => history.batch(() => move(by).then(() => prompt(by)))
+
+    type Step = { by: Hand; slots: string[] }
+    const done: Step[] = []
+    let gone: Step[] = []
+    const log: string[] = []
+    async function goBack(by: Hand, way: 'undo' | 'redo') {
+      const [from, to] = way === 'undo' ? [done, gone] : [gone, done]
+      const work = () => history[way](by)
+      before = look()
+      const refusal = await (by === 'user' ? work() : history.byOthers(work)).catch(String)
+      const slots = changed()
+      log.push(`${by} ${way} ${slots} ${refusal ?? ''}`)
+      const step = by === 'user' ? from.at(-1) : from.findLast(step => step.by === 'agent')
+      if (refusal) {
+        count.refused++
+        expect([by, slots], log.join('\n')).toEqual(['agent', []])
+        const last = from.at(-1)!
+        expect(last.by === 'agent' && /^\w+ place$/.test(last.slots.join()), log.join('\n')).toBe(false)
+      } else if (from.length) {
+        expect(slots, log.join('\n')).toEqual(step?.slots)
+        if (by === 'agent' && way === 'undo') {
+          count.undone++
+          expect(
+            slots.filter(slot => isUsers(before.get(slot))),
+            log.join('\n'),
+          ).toEqual([])
+        }
+        to.push(from.splice(from.indexOf(step!), 1)[0]!)
+      }
+    }
+
+    for (let moves = 0; moves < 25; moves++) {
+      before = look()
+      const by = random(2) ? 'user' : 'agent'
+      const kind = random(8)
+      if (kind < 3) {
+        const edit = [move, add, write, by === 'user' ? board : prompt][random(4)]!
+        await (by === 'user' ? edit(by) : history.byOthers(() => edit(by)))
+        done.push({ by, slots: changed() })
+        log.push(`${by} ${edit.name} ${changed()}`)
+      } else if (kind === 3) {
+        one().data.prompt = `${next('user')}`
+        log.push(`user types ${changed()}`)
+      } else if (kind === 4)
+        await history.byOthers(async () => {
+          await move('agent')
+          done.push({ by: 'agent', slots: changed() })
+          history.share()
+          before = look()
+          await add('user')
+          done.push({ by: 'user', slots: changed() })
+          log.push('both at once')
+        })
+      else await goBack(by, random(3) ? 'undo' : 'redo')
+      if (!history.canRedo.value) gone = []
+    }
+    while (history.canRedo.value) await goBack('user', 'redo')
+    const states = [look()]
+    while (history.canUndo.value) states.push((await goBack('user', 'undo'), look()))
+    expect(done, log.join('\n')).toEqual([])
+    for (const state of states.reverse().slice(1)) {
+      await goBack('user', 'redo')
+      expect(look(), log.join('\n')).toEqual(state)
+    }
+  }
+  expect(Math.min(count.undone, count.refused)).toBeGreaterThan(50)
+})
 
 test('100 steps are kept, and another canvas starts without any', async () => {
   using canvas = openHistory(textNode('a'))

@@ -23,9 +23,11 @@ import {
   undoneValue,
   type Aside,
   type AsideState,
+  type Hand,
   type HistoryStep,
 } from './history-step.ts'
 import { mediaOf, restoreMedia, sameMedia } from './media-steps.ts'
+import { watchPrompts } from './prompt-steps.ts'
 import { withSyncedPrompts } from './storyboard-steps.ts'
 
 /** The present state, and 100 to go back to. */
@@ -45,6 +47,9 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
   const restoring = ref(false)
   /** How many pieces of others' work are under way. */
   let others = 0
+  /** The user has been at work on the canvas meanwhile: what changes may be theirs. */
+  let isShared = false
+  const isOthers = () => others > 0 && !isShared
   /** Batches and drags under way; what happens meanwhile joins their step. */
   const open = ref(0)
   const idle = computed(() => key() !== '' && !restoring.value && open.value === 0)
@@ -79,7 +84,7 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
     if (!before) add(now)
     else if (sameStep(now, before))
       steps.value[present.value] = { ...before, ...now } // an empty node may have got its picture
-    else if (others || sameStep(now, before, sameStructure)) takeIn(before, now)
+    else if (others || sameStep(now, before, sameStructure)) takeIn(before, now, isOthers())
     else add(now) // files arrive when they are ready; all else is the user's own
   }
 
@@ -99,7 +104,8 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
     const isRest = state.isRest || (isStretch && joins)
     if (restoring.value || isStretch)
       return void asides.push(() => recordAside(aside, { arrives: keepsRedo, ...state, isRest }))
-    add(withAside(steps.value[present.value]!, { aside, ...state }), keepsRedo ? later() : [])
+    const own = { aside, isOthers: isOthers() && !state.isGrowing, ...state }
+    add(withAside(steps.value[present.value]!, own), keepsRedo ? later() : [])
     if (keepsRedo && !state.isGrowing) raiseGrowing()
     const isLast = () => present.value > 0 && steps.value[present.value]!.aside === aside
     return {
@@ -129,17 +135,17 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
     }
   }
 
-  /** Others undo nothing in the text that the user is writing. */
-  function isKept({ nodeId }: HistoryStep) {
-    const written = others ? steps.value.findLast(step => step.isGrowing?.())?.nodeId : undefined
-    return nodeId !== undefined && nodeId === written
-  }
-
-  /** What can't be undone now lets the step before it go first. */
-  function lowerLocked() {
+  /**
+   * What can't be undone now lets the step before it go first. For agents, so does what the user has typed, unless it
+   * was over their own words.
+   */
+  function lowerLocked(by: Hand) {
     const made = steps.value.slice(0, present.value + 1)
-    const free = made.findLastIndex(step => !step.isLocked?.() && !isKept(step))
-    if (free < 1 || !made.slice(free + 1).every(locked => hasNode(made[free - 1]!, locked))) return
+    const free = made.findLastIndex(step => !step.isLocked?.() && mayUndo(step, by))
+    const isTypedBeside = ({ isGrowing, nodeId }: HistoryStep) => isGrowing && nodeId !== made[free]!.nodeId
+    const stays = (step: HistoryStep) =>
+      hasNode(made[free - 1]!, step) && (by === 'user' || isTypedBeside(step))
+    if (free < 1 || !made.slice(free + 1).every(stays)) return
     for (let at = free; at < present.value; at++) if (!exchange(at)) break
     commit()
   }
@@ -170,7 +176,7 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
   /** For the work of agents, also where that makes steps itself. */
   async function byOthers<Result>(work: () => Promise<Result>) {
     commit()
-    others++
+    if (!others++) isShared = open.value > 0
     try {
       return await work()
     } finally {
@@ -181,7 +187,7 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
   }
 
   /** What others have changed is a step like any other, but all that can be redone gets it as well. */
-  function takeIn(before: HistoryStep, now: HistoryStep) {
+  function takeIn(before: HistoryStep, now: HistoryStep, isOthers = false) {
     const withNews = changeBetween(before, now)
     const last = steps.value[present.value]!
     const next = idle.value ? { ...last, ...now } : withNews(last)
@@ -190,7 +196,9 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
     if (sameStep(next, last) || restoring.value)
       steps.value = [...steps.value.slice(0, present.value), next, ...redone]
     else {
-      add(withAside(next), redone)
+      const known = byId(before.nodes)
+      const added = now.nodes.flatMap(({ id }) => (known.has(id) ? [] : id))
+      add(withAside(next, { isOthers, isWritten: watchPrompts(graph, added) }), redone)
       raiseGrowing()
     }
   }
@@ -201,14 +209,21 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
     for (const id of map.keys()) if (!known.has(id)) map.delete(id)
   }
 
-  async function undo() {
+  async function undo(by: Hand = 'user') {
     commit()
     if (!canUndo.value) return
-    lowerLocked()
-    const { isRest } = steps.value[present.value]!
-    if (isKept(steps.value[present.value]!)) throw inUsersHands()
-    await restore(present.value - 1)
-    if (isRest) await restore(present.value - 1)
+    const before = steps.value
+    lowerLocked(by)
+    const lowered = steps.value
+    const step = lowered[present.value]!
+    try {
+      if (!mayUndo(step, by)) throw step.isGrowing?.() ? inUsersHands() : notOthers()
+      await restore(present.value - 1)
+    } catch (error) {
+      if (steps.value === lowered) steps.value = before // the user's own undo finds their steps in order
+      throw error
+    }
+    if (step.isRest) await undo()
   }
 
   /** The step that was just made, for whoever offers to take back that one, and none that follows it. */
@@ -261,7 +276,7 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
     await work()
     commit()
     if (made.value !== count + 1) return
-    const typed = { ...steps.value[present.value]!, ...state }
+    const typed = { ...steps.value[present.value]!, ...state, isOthers: false }
     const isOne = goesOn && steps.value[present.value - 1]!.isGrowing === state.isGrowing
     const earlier = steps.value.slice(0, present.value - (isOne ? 1 : 0))
     const isStep = !sameStep(typed, earlier.at(-1)!)
@@ -391,6 +406,7 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
   let endDrag: (() => Promise<void>) | undefined
   const startDrag = () => {
     if (!key() || restoring.value || dragging) return
+    isShared = true
     endDrag = hold()
     dragging = true
   }
@@ -415,13 +431,16 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
     undo,
     lastStep,
     type,
-    async redo() {
+    async redo(by: Hand = 'user') {
       commit()
       if (!canRedo.value) return
+      if (!mayUndo(steps.value[present.value + 1]!, by)) throw notOthers()
       await restore(present.value + 1)
       if (steps.value[present.value + 1]?.isRest) await restore(present.value + 1)
-      if (others) raiseGrowing()
+      if (by === 'agent') raiseGrowing()
     },
+    /** Tells that the user is at work on the canvas: agents at work at the same moment don't undo what comes of it. */
+    share: () => void (isShared = true),
     batch,
     moveForMedia,
     showRemote,
@@ -435,10 +454,20 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
 }
 
 /** The same state of the canvas, reached by this alone. */
-const withAside = (
-  { nodes, edges }: HistoryStep,
-  { aside, nodeId, isGrowing, isLocked, isRest }: Omit<HistoryStep, keyof CanvasLook> = {},
-): HistoryStep => ({ nodes, edges, aside, nodeId, isGrowing, isLocked, isRest })
+const withAside = ({ nodes, edges }: HistoryStep, reached: AsideState & { aside?: Aside } = {}) => ({
+  ...reached,
+  nodes,
+  edges,
+})
+
+const mayUndo = ({ isOthers, isWritten }: HistoryStep, by: Hand) =>
+  by === 'user' || (isOthers === true && !isWritten?.())
+
+const notOthers = () =>
+  failure(
+    '最近一步是用户的操作或自动出现的结果，智能体只能撤销和重做自己的改动；请用其他画布工具改回自己的改动',
+    409,
+  )
 
 function restoreNode(stored: CanvasNode, live?: GraphNode, last?: GraphNode) {
   const node = live ?? ({ ...copyData(stored), data: copyData(last?.data ?? {}) } as GraphNode)

@@ -2,6 +2,7 @@ import { nextTick } from 'vue'
 import { expect, test, vi } from 'vitest'
 import { useCanvasRecords } from '#renderer/canvas/core/graph/canvas-records'
 import { useViewMoves } from '#renderer/canvas/core/graph/use-view-moves'
+import { rememberPrompts } from '#renderer/canvas/core/history/prompt-steps'
 import { useCanvasHistory } from '#renderer/canvas/core/history/use-canvas-history'
 import { openTestGraph, textNode } from '#renderer/canvas/core/testing/test-graph'
 import { seededRandom } from '#tests/support/seeded-random'
@@ -89,7 +90,7 @@ test('undo takes back what the user wrote, and then, one by one, what has come f
   a.edit('one two')
   await history.byOthers(move)
   await history.byOthers(move)
-  await history.byOthers(history.undo)
+  await history.byOthers(() => history.undo('agent'))
   a.edit('one two three')
   a.rest('user')
   const seen = [look()]
@@ -119,16 +120,19 @@ test('what comes long after the last letter is undone first, though the caret is
 })
 
 test('while a model writes over a text, all but that text can be undone', async () => {
-  const { canvas, history, a, b, move, look } = await openDesk()
+  const { canvas, graph, history, a, b, move, look } = await openDesk()
   using _ = canvas
   b.edit('b')
   b.rest('user')
-  await move()
+  const { data } = graph.findNode('p')!
+  const prompt = () => rememberPrompts(history.recordAside, graph, ['p'], () => void (data.prompt = 'fox'))
+  await history.batch(() => move().then(prompt))
   a.edit('mine')
   a.rest('user')
   a.put('The f', 'model')
   a.rest('user') // its full view is closed
   await history.undo()
+  expect([data.prompt, ...look()]).toEqual([undefined, 'The f', 'b', 800, '0.png'])
   await history.undo()
   expect(look()).toEqual(['The f', '', 800, '0.png'])
   await expect(history.undo()).rejects.toThrow('文本生成中')
@@ -171,8 +175,8 @@ test('whoever writes, and in whatever order, undo begins with what is being type
       move,
       agentMoves: () => history.byOthers(move),
       save: () => Promise.all([a.flush(), b.flush()]),
-      agentUndoes: () => history.byOthers(history.undo).catch(() => {}),
-      agentRedoes: () => history.byOthers(history.redo).catch(() => {}),
+      agentUndoes: () => history.byOthers(() => history.undo('agent')).catch(() => {}),
+      agentRedoes: () => history.byOthers(() => history.redo('agent')).catch(() => {}),
       undo,
       redo: () => history.redo().catch(() => {}),
     }

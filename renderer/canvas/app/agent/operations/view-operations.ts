@@ -62,6 +62,6 @@ async function step(
   assertNobodyWrites(graph.vueFlowRef.value) // the last step would be their words
   history.commit()
   if (!history[possible].value) throw failure(refusal, 409)
-  await history[way]()
+  await history[way]('agent')
   return { ...historyOf(canvas), nodeCount: graph.nodes.value.length, edgeCount: graph.edges.value.length }
 }
