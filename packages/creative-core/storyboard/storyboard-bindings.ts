@@ -15,6 +15,11 @@ export type StoryboardAttempt = {
   error?: string
   /** What was ordered. */
   prompt?: string
+  /**
+   * What the numbers in that prompt stood for, as JSON: a file that is only remembered may be removed. Earlier versions
+   * don't say it.
+   */
+  sent?: string
 }
 
 /** Where a model can't make a shot's very length, its node notes what it took instead. */

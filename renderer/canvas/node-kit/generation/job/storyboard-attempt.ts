@@ -1,12 +1,13 @@
 import type { StoryboardAttempt } from '#creative-core/storyboard/storyboard-bindings'
-import type { GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
-import { outputMedia } from '#renderer/canvas/core/ports/media-sources'
+import { useCanvasGraph, type GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
+import { numberedMedia, outputMedia } from '#renderer/canvas/core/ports/media-sources'
 import { problemOf, type GenerationOutcome, type Job } from './job.ts'
 import type { JobStatus } from './use-generation-run.ts'
 
 /** In the body of a generating node: while a storyboard is bound to it, its data says how the generation stands. */
 export function useStoryboardAttempt(node: GraphNode, kind: 'image' | 'video') {
   const { data } = node
+  const graph = useCanvasGraph()
   const attempt = () => data.storyboardAttempt as StoryboardAttempt | undefined
   // the page that wrote this has gone, and no job is left of its run
   if (!data.taskRequestId && ['running', 'pending'].includes(attempt()?.status ?? ''))
@@ -23,10 +24,13 @@ export function useStoryboardAttempt(node: GraphNode, kind: 'image' | 'video') {
         id: crypto.randomUUID() as string,
         baseline: outputMedia(node, kind)?.url,
         prompt: String(data.prompt ?? ''),
+        sent: JSON.stringify(numberedMedia(graph, node)),
       }
-      const { id, baseline, prompt } = (status !== 'running' && before) || fresh
+      // what is fetched was ordered before, whatever the node shows by now
+      const isFetched = before?.status === 'pending' && !job.free
+      const { id, baseline, prompt, sent } = ((status !== 'running' || isFetched) && before) || fresh
       const error = problemOf(job)?.text
-      data.storyboardAttempt = { id, baseline, prompt, status, error } satisfies StoryboardAttempt
+      data.storyboardAttempt = { id, baseline, prompt, sent, status, error } satisfies StoryboardAttempt
     },
     /** For agents, while nothing has run since the node was drawn. */
     idleStatus(): (JobStatus & { status: GenerationOutcome; error?: string }) | undefined {

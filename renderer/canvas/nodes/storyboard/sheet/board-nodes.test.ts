@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { shallowReactive, toRaw } from 'vue'
 import { indexMediaSources } from '#creative-core/storyboard/storyboard-assets'
-import { outputKinds } from '#creative-core/storyboard/storyboard-bindings'
+import { outputKinds, type StoryboardAttempt } from '#creative-core/storyboard/storyboard-bindings'
 import { storyboardClips } from '#creative-core/storyboard/storyboard-clips'
 import { normalizeStoryboard } from '#creative-core/storyboard/storyboard-document'
 import { normalizeStoryboardShot } from '#creative-core/storyboard/storyboard-shots'
@@ -15,6 +15,8 @@ import { storedEdge, storedNode } from '#renderer/canvas/core/graph/stored-recor
 import { openTestGraph } from '#renderer/canvas/core/testing/test-graph'
 import { duplicateNodes } from '#renderer/canvas/editing/copying/duplicate-nodes'
 import { untangleStoryboards } from '#renderer/canvas/editing/storyboards/unbind-outputs'
+import { noJob, type Job } from '#renderer/canvas/node-kit/generation/job/job'
+import { useStoryboardAttempt } from '#renderer/canvas/node-kit/generation/job/storyboard-attempt'
 import {
   storedPrompt,
   useNodeReferences,
@@ -47,6 +49,7 @@ const pictureOf = (label: string) => {
 }
 
 const isMaker = ({ type }: GraphNode) => type?.endsWith('GenerationNode')
+const kindOf = ({ type }: GraphNode) => (type === 'remote-videoGenerationNode' ? 'video' : 'image')
 
 function openBoard(random: Random, count = 3) {
   const shots = Array.from({ length: count }, (_, at) => at + 1).map(number =>
@@ -73,6 +76,7 @@ function openCanvas(nodes: object[], edges: object[] = []) {
       return {
         history,
         inputOf: ({ id, data }: Pick<GraphNode, 'id' | 'data'>) => (Object.assign(seen, { id, data }), input),
+        attempts: graph.nodes.value.filter(isMaker).map(node => useStoryboardAttempt(node, kindOf(node))),
         boards: boards.map(node => {
           const media = () => indexMediaSources(namedMedia(graph.nodes.value, []), node.data.copiedWith)
           const commit = useStoryboardCommit(node, media)
@@ -314,6 +318,46 @@ test('a film stays with its shots whatever is chosen for others, and is found ag
 const filmOf = (id: string) =>
   ({ video: { dataType: 'VIDEO', value: { url: `${id}.mp4`, mimeType: 'video/mp4' } } }) as const
 
+test('a film says when it was made of other pictures than it would be now', async () => {
+  using draft = openBoard(seededRandom(3), 1)
+  const [shot] = draft.current().shots
+  await draft.updateShots([{ op: 'update', id: shot!.id, changes: { assets: 'Mara, Leo' } }])
+  await draft.materialize('video')
+  using canvas = openCanvas(draft.graph.nodes.value.map(storedNode), draft.graph.edges.value.map(storedEdge))
+  const { graph, boards, attempts } = canvas
+  const film = graph.nodes.value.find(isMaker)!
+  const [mara, leo] = ['Mara', 'Leo'].map(name => graph.nodes.value.find(({ data }) => data.label === name)!)
+  const show = (node: GraphNode | undefined, url: string) =>
+    (node!.data.outputs = { image: { dataType: 'IMAGE', value: { url, mimeType: 'image/png' } } })
+  const hear = (outcome: Job['outcome'], free?: boolean) => attempts[0]!.onChange({ ...noJob, outcome, free })
+  const outputs = () => boardOutputs(graph, boards[0]!.owner, boards[0]!.current())
+  const look = () => outputs().progress(shot!.id, 'video')
+  const sent = () =>
+    outputs()
+      .formerOrder(shot!.id, 'video')
+      ?.references.map(({ media }) => media?.url)
+
+  hear('running', true)
+  film.data.outputs = filmOf('one')
+  hear('succeeded')
+  expect(look()).toEqual({ state: 'done' })
+  show(mara, 'older Mara.png')
+  expect([look(), sent()]).toEqual([{ state: 'done', changed: true }, ['Mara.png', 'Leo.png']])
+  show(mara, 'Mara.png')
+  leo!.data.outputs = {}
+  expect(look()).toEqual({ state: 'done' })
+
+  // what was ordered before the picture changed, and is fetched after that
+  hear('running', true)
+  hear('pending')
+  show(mara, 'older Mara.png')
+  hear('running')
+  hear('succeeded')
+  expect(look()).toEqual({ state: 'done', changed: true })
+  delete (film.data.storyboardAttempt as StoryboardAttempt).sent // as earlier versions stored it
+  expect(look()).toEqual({ state: 'done' })
+})
+
 test('a copy of a film does what the film itself does, and needs nothing of it', async () => {
   const random = seededRandom(3)
   for (let walk = 0; walk < 30; walk++) {
@@ -321,7 +365,7 @@ test('a copy of a film does what the film itself does, and needs nothing of it',
     const { graph } = original
     await original.materialize(random(2) ? 'both' : 'image')
     for (const node of graph.nodes.value.filter(isMaker)) {
-      const kind = node.type === 'remote-videoGenerationNode' ? 'video' : 'image'
+      const kind = kindOf(node)
       if (!random(4)) continue
       node.data.outputs = { [kind]: filmOf(node.id).video }
       node.data.storyboardAttempt = { id: '1', status: 'succeeded', prompt: node.data.prompt }

@@ -1,4 +1,5 @@
 import { msg } from '#contracts/i18n/message'
+import { listOf, parseJson } from '#contracts/json'
 import { matchStoryboardAssets, type MediaIndex } from '#creative-core/storyboard/storyboard-assets'
 import {
   findStoryboardBoundNode,
@@ -10,7 +11,7 @@ import type { OutputKind, StoryboardClip } from '#creative-core/storyboard/story
 import type { StoryboardDocument, StoryboardReference } from '#creative-core/storyboard/storyboard-document'
 import { buildStoryboardPrompt } from '#creative-core/storyboard/storyboard-prompts'
 import type { CanvasGraph, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
-import { outputMedia } from '#renderer/canvas/core/ports/media-sources'
+import { numberedMedia, outputMedia, type NumberedMedia } from '#renderer/canvas/core/ports/media-sources'
 import { openJobOf } from '#renderer/canvas/node-kit/generation/job/open-job'
 import { listText, translateUi } from '#renderer/i18n'
 
@@ -54,15 +55,21 @@ export function boardOutputs(graph: CanvasGraph, owner: string, board: Storyboar
     const isOpen = status === 'failed' || status === 'pending' || status === 'running'
     if (isOpen && url === baseline) return { state: status, error }
     if (!url) return { state: 'idle' }
-    return { state: 'done', ...(formerPrompt(key, kind) !== undefined && { changed: true }) }
+    return { state: 'done', ...(formerOrder(key, kind) && { changed: true }) }
   }
 
   /** What was sent for the result that the node shows, where it would send something else now. */
-  function formerPrompt(key: string, kind: OutputKind) {
+  function formerOrder(key: string, kind: OutputKind) {
     const node = slot(key, kind)
     if (!node || !made(key, kind)) return
-    const { status, prompt } = attemptOf(node)
-    return status === 'succeeded' && !isSyncedPrompt(node.data.prompt, prompt) ? prompt : undefined
+    const { status, prompt, sent } = attemptOf(node)
+    if (status !== 'succeeded' || prompt === undefined) return
+    const references = listOf(parseJson(sent ?? '')) as NumberedMedia[]
+    const known = new Set(references.map(({ media }) => media?.url))
+    // one that has gone since changes nothing: who tidies up needn't make the film anew
+    const isNew = ({ media }: NumberedMedia) => media !== undefined && !known.has(media.url)
+    const isSame = isSyncedPrompt(node.data.prompt, prompt)
+    return isSame && !(sent && numberedMedia(graph, node).some(isNew)) ? undefined : { prompt, references }
   }
 
   function boundPrompt(key: string, kind: OutputKind) {
@@ -94,7 +101,7 @@ export function boardOutputs(graph: CanvasGraph, owner: string, board: Storyboar
     ].filter(text => text !== false)
   }
 
-  return { slot, made, routeOf, references, progress, formerPrompt, boundPrompt, problems }
+  return { slot, made, routeOf, references, progress, formerOrder, boundPrompt, problems }
 }
 
 const attemptOf = ({ data }: GraphNode) => (data.storyboardAttempt ?? {}) as Partial<StoryboardAttempt>
