@@ -1,3 +1,4 @@
+import { wordsOf } from './known-shots.ts'
 import type { StoryboardAssetKind, StoryboardReference } from './storyboard-document.ts'
 
 /** An output on the canvas that gives a picture, a video or a sound. */
@@ -28,10 +29,16 @@ export function indexMediaSources(all: readonly CanvasMediaSource[], copiedWith?
   const byNode = Map.groupBy(all, ({ nodeId }) => nodeId)
   const byCopy = Map.groupBy(all, source => source.copiedWith)
   const circles = [...withOriginals(copiedWith).map(copy => byCopy.get(copy) ?? []), all].map(namesOf)
+  const find = ({ nodeId, handle }: Pick<StoryboardReference, 'nodeId' | 'handle'>) =>
+    byNode.get(nodeId)?.find(source => !handle || source.handle === handle)
   return {
     all,
-    find: ({ nodeId, handle }: Pick<StoryboardReference, 'nodeId' | 'handle'>) =>
-      byNode.get(nodeId)?.find(source => !handle || source.handle === handle),
+    find,
+    /** Whether a text speaks of it, by the name without number or tag. */
+    isNamed(reference: StoryboardReference, text: string) {
+      const label = find(reference)?.label.replace(TAG, '').trim() ?? ''
+      return speaksOf(text.toLowerCase(), (NUMBERED.exec(label)?.[1] ?? label).toLowerCase())
+    },
     /** All that a name stands for; nothing where it could be one or another. */
     named(name: string) {
       for (const find of circles) {
@@ -42,6 +49,10 @@ export function indexMediaSources(all: readonly CanvasMediaSource[], copiedWith?
     },
   }
 }
+
+/** Only whole words, where a language sets them apart: Al isn't in "also". */
+const speaksOf = (text: string, name: string) =>
+  name !== '' && text.includes(name) && (/\p{sc=Han}/u.test(name) || wordsOf(name).isSubsetOf(wordsOf(text)))
 
 /** The mark of a copy, then those of what it is a copy of. What was never copied has none. */
 function withOriginals(copiedWith?: string): (string | undefined)[] {

@@ -111,6 +111,8 @@ export type StoryboardDocument = {
   /** For every shot. */
   references: StoryboardReference[]
   shots: StoryboardShot[]
+  /** The fields of which the list spoke from which the shots were read. Boards of earlier versions don't say it. */
+  listed: StoryboardTextField[]
   settings: StoryboardSettings
   columns: StoryboardColumn[]
   hiddenFields: string[]
@@ -131,6 +133,7 @@ export function normalizeStoryboard(stored: unknown): StoryboardDocument {
     screenplay: '',
     references: [],
     shots: [] as unknown[],
+    listed: [] as StoryboardTextField[],
     settings: {},
     columns: [],
     hiddenFields: [],

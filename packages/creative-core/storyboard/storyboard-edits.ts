@@ -1,7 +1,6 @@
 import {
   storyboardColumnLimit,
   storyboardFields,
-  storyboardTextFields,
   type StoryboardColumn,
   type StoryboardDocument,
   type StoryboardReference,
@@ -9,7 +8,6 @@ import {
   type StoryboardShot,
 } from './storyboard-document.ts'
 import { storyboardError } from './storyboard-errors.ts'
-import type { StoryboardImport } from './storyboard-import.ts'
 import { applyStoryboardChanges } from './storyboard-shots.ts'
 
 /** The parts of a board that an edit replaces. */
@@ -44,45 +42,6 @@ export function withColumns(
       : { ...shot, custom: Object.fromEntries(kept) }
   })
   return { columns, fieldOrder: knownOf(fieldOrder), hiddenFields: knownOf(hiddenFields), shots }
-}
-
-/** A screenplay leaves the shots alone, whatever the mode. */
-export function withImport(
-  board: StoryboardDocument,
-  { screenplay, shots, columns }: StoryboardImport,
-  mode: MergeMode,
-): StoryboardChange {
-  if (screenplay) return { screenplay }
-  if (mode === 'replace') return { shots: withKnownIds(board.shots, shots), columns }
-  const definition = ({ id, label, type, options }: StoryboardColumn) =>
-    JSON.stringify([id, label, type, options])
-  const present = new Set(board.columns.map(definition))
-  const all = [...board.columns, ...columns.filter(column => !present.has(definition(column)))]
-  if (all.length > storyboardColumnLimit || new Set(all.map(({ id }) => id)).size < all.length)
-    throw storyboardError('columnValue')
-  return { shots: [...board.shots, ...shots], columns: all }
-}
-
-/**
- * Shots that are written anew, as in a table that was corrected elsewhere: each that says what an earlier one did is that
- * one, and keeps its picture and its video.
- */
-export function withKnownIds(
-  earlier: readonly StoryboardShot[],
-  shots: readonly StoryboardShot[],
-  isNew: (shot: StoryboardShot) => boolean = () => true,
-) {
-  const ids = new Map(shots.map(shot => [shot, isNew(shot) ? undefined : shot.id]))
-  const free = new Set(earlier.filter(({ id }) => !shots.some(shot => ids.get(shot) === id)))
-  const allTexts = (shot: StoryboardShot) => storyboardTextFields.map(field => shot[field].trim()).join('\n')
-  for (const said of [allTexts, ({ description }: StoryboardShot) => description.trim()]) {
-    const known = Map.groupBy(free, said)
-    for (const shot of shots) {
-      const same = ids.get(shot) === undefined && said(shot).trim() && known.get(said(shot))?.shift()
-      if (same && free.delete(same)) ids.set(shot, same.id)
-    }
-  }
-  return shots.map(shot => ({ ...shot, id: ids.get(shot) ?? shot.id }))
 }
 
 /** Gives each of the shots, or all, the references that `of` names for it. */

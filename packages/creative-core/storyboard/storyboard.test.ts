@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import { seededRandom } from '#tests/support/seeded-random'
+import { withImport } from './list-changes.ts'
 import { indexMediaSources, matchStoryboardAssets } from './storyboard-assets.ts'
 import { changedClips, formatStoryboardDuration, groupShotsIntoClips } from './storyboard-clips.ts'
 import {
@@ -8,7 +9,7 @@ import {
   type StoryboardColumn,
   type StoryboardShot,
 } from './storyboard-document.ts'
-import { withColumns, withImport } from './storyboard-edits.ts'
+import { withColumns } from './storyboard-edits.ts'
 import { importStoryboardText, type ImportFormat } from './storyboard-import.ts'
 import { buildStoryboardPrompt, estimateSpeechSeconds } from './storyboard-prompts.ts'
 import {
@@ -66,22 +67,9 @@ describe('edits', () => {
     })
     expect([change.fieldOrder, change.shots![0]!.custom]).toEqual([['day'], {}])
     const append = (column: StoryboardColumn) =>
-      withImport(board, { screenplay: '', shots: [], columns: [column] }, 'append')
+      withImport(board, { screenplay: '', shots: [], columns: [column] }, 'append', indexMediaSources([]))
     expect(append(columns[0]!).columns).toEqual(columns)
     expect(() => append({ ...columns[0]!, type: 'text' })).toThrow(refused('columnValue'))
-  })
-
-  test('a table that was corrected elsewhere replaces no shot that it repeats', () => {
-    const shots = ['A fox', 'Rain', 'Rain', ''].map((description, at) => shot({ id: `${at}`, description }))
-    const earlier = normalizeStoryboard({ shots: shots.with(2, { ...shots[2]!, dialogue: 'Hello' }) })
-    const corrected = ['Dawn', 'Rain', 'A fox', 'Rain', '', 'Rain'].map(description => shot({ description }))
-    corrected[1]!.dialogue = 'Hello'
-    corrected[2]!.sound = 'Wind'
-    const change = withImport(earlier, { screenplay: '', shots: corrected, columns: [] }, 'replace')
-    expect(change.shots!.map(({ id }) => (id.length > 1 ? 'new' : id))).toEqual([
-      ...['new', '2', '0'],
-      ...['1', 'new', 'new'],
-    ])
   })
 
   test('a stored board of any shape can be read', () => {

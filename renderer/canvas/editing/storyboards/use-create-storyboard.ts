@@ -1,5 +1,6 @@
 import { failure } from '#contracts/errors'
 import { bindingOf, outputNodeTypes } from '#creative-core/storyboard/storyboard-bindings'
+import { fieldsOf } from '#creative-core/storyboard/list-changes'
 import {
   normalizeStoryboard,
   STORYBOARD_TYPE,
@@ -11,7 +12,7 @@ import { inReadingOrder } from '#renderer/canvas/core/graph/box'
 import { useCanvasGraph, type GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { canvasMediaSources } from '#renderer/canvas/core/ports/media-sources'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
-import { showNodes } from '#renderer/canvas/editing/placing/show-nodes'
+import { showNodes, showToUser } from '#renderer/canvas/editing/placing/show-nodes'
 import { translateUi } from '#renderer/i18n'
 import { addBeside, assertStoryboardsEnabled, STORYBOARD_SIZE } from './add-beside.ts'
 
@@ -21,6 +22,7 @@ export type StoryboardOptions = {
   ratio?: string
   /** The members of the group that is turned into a storyboard. */
   group?: readonly GraphNode[]
+  byAgent?: boolean
 }
 
 /** Makes a storyboard beside a text or a group, as one step. Nothing is generated. */
@@ -45,7 +47,7 @@ export function useCreateStoryboard() {
     anchor: GraphNode,
     source: GraphNode | undefined,
     text: string,
-    { shots, ratio, group }: StoryboardOptions = {},
+    { shots, ratio, group, byAgent }: StoryboardOptions = {},
   ) {
     assertStoryboardsEnabled()
     const content = shots
@@ -54,6 +56,7 @@ export function useCreateStoryboard() {
     const frames = anchor.data.assetKind === 'storyboard' ? framesOf(group ?? []) : []
     const board = normalizeStoryboard({
       ...content,
+      listed: fieldsOf(content.shots),
       ...(frames.length && shotsOfFrames(frames)),
       sourceNodeId: source?.id,
       settings: { ratio },
@@ -76,7 +79,7 @@ export function useCreateStoryboard() {
       )
       return owner
     })
-    void showNodes(graph, [id])
+    void (byAgent ? showToUser : showNodes)(graph, [id])
     return {
       storyboardNodeId: id,
       nodeIds: [id],

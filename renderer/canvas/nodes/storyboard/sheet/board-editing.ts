@@ -6,11 +6,10 @@ import type {
   StoryboardReference,
   StoryboardShot,
 } from '#creative-core/storyboard/storyboard-document'
+import { UNSAID_SECONDS, withImport, withKnownShots } from '#creative-core/storyboard/list-changes'
 import {
   distinctReferences,
   withColumns,
-  withImport,
-  withKnownIds,
   withSettings,
   withShotReferences,
   type ColumnLayout,
@@ -42,7 +41,7 @@ export function boardEditing(
 ) {
   const importText = (text: string, format: ImportFormat, mode: MergeMode, revision?: string) =>
     commit(
-      board => withImport(board, importStoryboardText(text, board.settings.duration, format), mode),
+      board => withImport(board, importStoryboardText(text, UNSAID_SECONDS, format), mode, media()),
       revision,
     )
 
@@ -67,7 +66,8 @@ export function boardEditing(
       commit(board => {
         const whole = shots.map(shot => normalizeStoryboardShot(shot, board.settings.duration))
         const given = new Set(shots.map(({ id }) => id))
-        return { shots: withKnownIds(board.shots, whole, ({ id }) => !given.has(id)) }
+        const isNew = ({ id }: StoryboardShot) => !given.has(id)
+        return { shots: withKnownShots(board.shots, whole, { media: media(), isNew }) }
       }, revision),
     updateShots: (operations: readonly StoryboardOperation[], revision?: string) =>
       commit(board => ({ shots: applyStoryboardChanges(board, operations) }), revision),

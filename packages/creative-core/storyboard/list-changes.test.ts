@@ -1,0 +1,124 @@
+import { expect, test } from 'vitest'
+import { UNSAID_SECONDS, withImport } from './list-changes.ts'
+import { indexMediaSources } from './storyboard-assets.ts'
+import { normalizeStoryboard, type StoryboardDocument, type StoryboardShot } from './storyboard-document.ts'
+import { importStoryboardText } from './storyboard-import.ts'
+import { normalizeStoryboardShot as shot } from './storyboard-shots.ts'
+
+const media = indexMediaSources(
+  ['Mia 1', 'Leo', 'Room'].map(label => ({ nodeId: label, handle: 'image', type: 'IMAGE', label })),
+)
+const reference = (nodeId: string) => ({
+  nodeId,
+  handle: 'image',
+  role: nodeId === 'Room' ? ('scene' as const) : ('character' as const),
+})
+const paste = (board: StoryboardDocument, text: string) =>
+  normalizeStoryboard({
+    ...board,
+    ...withImport(board, importStoryboardText(text, UNSAID_SECONDS), 'replace', media),
+  })
+const numbered = (...lines: string[]) => lines.map((line, at) => `${at + 1}. ${line}`).join('\n')
+/** Each line of a film, with who is in the shot behind it. */
+function film(...lines: string[]) {
+  const parts = lines.map(line => line.split(' | '))
+  const board = paste(normalizeStoryboard({}), numbered(...parts.map(([words]) => words!)))
+  const shots = board.shots.map((one, at) => ({
+    ...one,
+    id: String(at + 1),
+    references: parts[at]![1]?.split(', ').map(reference) ?? [],
+  }))
+  return { ...board, shots }
+}
+const isOld = ({ id }: StoryboardShot) => id.length === 1
+
+test('whoever corrects a list finds in each shot who was in it', () => {
+  const before = film(
+    'Mia wakes up in a dark room | Mia 1, Room',
+    'She opens the curtains and looks down at the street | Mia 1, Room',
+    'Leo checks his watch | Leo',
+    'Mia and Leo meet at the bus | Mia 1, Leo',
+    'Mia runs down the stairs | Mia 1',
+    'Rain',
+    'Rain | Leo',
+  )
+  const after = paste(
+    before,
+    numbered(
+      'Rain', // the same words come in their order
+      'Mia wakes up in a bright room, late', // reworded
+      'She opens the curtains', // one shot became two
+      'She looks down at the street',
+      'Leo runs down the stairs', // somebody else does it now
+      'Leo checks his watch', // moved
+      'Mia and a dog meet at the bus', // one of two has gone
+      'A dog sleeps', // new
+      'Leo pats the dog', // new, with somebody known
+      'Rain',
+    ),
+  )
+  expect(
+    after.shots.map(each => [isOld(each) ? each.id : 'new', ...each.references.map(({ nodeId }) => nodeId)]),
+  ).toEqual([
+    ['6'],
+    ['1', 'Mia 1', 'Room'],
+    ['new', 'Mia 1', 'Room'],
+    ['2', 'Mia 1', 'Room'],
+    ['5', 'Leo'],
+    ['3', 'Leo'],
+    ['4', 'Mia 1'],
+    ['new'],
+    ['new', 'Leo'],
+    ['7', 'Leo'],
+  ])
+})
+
+test('a list that replaces another takes out what that has said, and nothing that was typed since', () => {
+  const column = { id: 'cost', label: 'Cost', type: 'number' as const, options: [] }
+  const first = paste(
+    normalizeStoryboard({}),
+    '| Visual | VO | Image prompt |\n|--|--|--|\n| A fox | Hi | Fog |\n| Snow | Ho | |',
+  )
+  const typed = { shotSize: 'Wide', imagePrompt: 'Fog, 35mm', durationSeconds: 8, custom: { cost: 3 } }
+  const board = {
+    ...first,
+    columns: [...first.columns, column],
+    shots: [
+      { ...first.shots[0]!, ...typed },
+      { ...first.shots[1]!, imagePrompt: 'Snow' },
+    ],
+  }
+  const second = paste(board, numbered('A red fox', 'Snow at night'))
+  expect(second.shots).toMatchObject([
+    { id: board.shots[0]!.id, description: 'A red fox', dialogue: '', ...typed },
+    // that prompt was the old description
+    {
+      id: board.shots[1]!.id,
+      description: 'Snow at night',
+      dialogue: '',
+      imagePrompt: '',
+      durationSeconds: 5,
+    },
+  ])
+  const third = paste(
+    second,
+    '| Shot size | Visual | Seconds |\n|--|--|--|\n| | A red fox | 5 |\n| Close | Snow | 2 |',
+  )
+  expect(third.shots).toMatchObject([
+    { ...typed, shotSize: '', durationSeconds: 5 },
+    { shotSize: 'Close', durationSeconds: 2 },
+  ])
+})
+
+test('a table that was corrected elsewhere replaces no shot that it repeats', () => {
+  const shots = ['A fox', 'Rain', 'Rain', ''].map((description, at) => shot({ id: `${at}`, description }))
+  const earlier = normalizeStoryboard({ shots: shots.with(2, { ...shots[2]!, dialogue: 'Hello' }) })
+  const corrected = ['Dawn', 'Rain', 'A fox', 'Rain', '', 'Rain'].map(description => shot({ description }))
+  corrected[1]!.dialogue = 'Hello'
+  corrected[2]!.sound = 'Wind'
+  const change = withImport(earlier, { screenplay: '', shots: corrected, columns: [] }, 'replace', media)
+  expect(change.shots!.map(each => (isOld(each) ? each.id : 'new'))).toEqual([
+    ...['new', '2', '0'],
+    ...['1', 'new', 'new'],
+  ])
+})
