@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { seededRandom } from '#tests/support/seeded-random'
 import { UNSAID_SECONDS, withImport } from './list-changes.ts'
 import { indexMediaSources } from './storyboard-assets.ts'
 import { normalizeStoryboard, type StoryboardDocument, type StoryboardShot } from './storyboard-document.ts'
@@ -108,6 +109,56 @@ test('a list that replaces another takes out what that has said, and nothing tha
     { ...typed, shotSize: '', durationSeconds: 5 },
     { shotSize: 'Close', durationSeconds: 2 },
   ])
+})
+
+test('a list that names who is in its shots holds, and one that doesn’t leaves the tags alone', () => {
+  const table = (...rows: string[]) => ['| Visual | Assets |', '|--|--|', ...rows].join('\n')
+  const before = paste(
+    film('They talk | Mia 1, Leo, Room', 'Mia talks | Mia 1, Leo'),
+    table('| They talk | Mia, Leo |', '| Mia talks | Mia, Leo |'),
+  )
+  const cast = ({ shots }: StoryboardDocument) =>
+    shots.map(({ assets, references }) => [assets, ...references.map(({ nodeId }) => nodeId)])
+  expect(cast(paste(before, numbered('They talk', 'Mia talks')))).toEqual(cast(before))
+  expect(cast(paste(before, table('| They talk | Mia |', '| Mia talks | |')))).toEqual([
+    ['Mia', 'Mia 1', 'Room'],
+    ['', 'Mia 1'],
+  ])
+})
+
+test('however a list is moved about and reworded, each shot of it stays what it was', () => {
+  const random = seededRandom(3)
+  const one = (words: string) => words.split(' ')[random(words.split(' ').length)]!
+  const line = () =>
+    [
+      one('Mia Leo She He'),
+      one('opens sees finds drops'),
+      one('a the his her'),
+      one('red old wet long'),
+    ].join(' ') +
+    ` ${one('door cup letter lamp boat')} ${one('in by under near')} the ${one('hall park rain car sea')} `
+  for (let walk = 0; walk < 200; walk++) {
+    const lines = [...new Set(Array.from({ length: 3 + random(9) }, line))].map(
+      (text, at) => `${text}word${at}`,
+    )
+    const first = film(...lines.map((text, at) => `${text} | ${['Mia 1', 'Leo', 'Room'][at % 3]}`))
+    const before = { ...first, shots: first.shots.map(each => ({ ...each, imagePrompt: `Fog ${each.id}` })) }
+    const list = lines.map((text, at) => ({ text, was: before.shots[at] as StoryboardShot | undefined }))
+    for (let count = random(4); count > 0; count--) list.splice(random(list.length), 1)
+    for (let count = random(3); count > 0; count--) list.splice(random(9), 0, ...list.splice(random(9), 1))
+    for (const each of list)
+      if (!random(3)) each.text = each.text.replace(/ (red|old|wet|long) /, ` ${one('new dry tiny')} `)
+    const after = paste(before, numbered(...list.map(({ text }) => text)))
+    expect(after.shots, lines.join()).toMatchObject(
+      list.map(({ text, was }) => ({
+        description: text,
+        id: was!.id,
+        imagePrompt: was!.imagePrompt,
+        references: was!.references,
+      })),
+    )
+    expect(paste(after, numbered(...list.map(({ text }) => text))).shots).toEqual(after.shots)
+  }
 })
 
 test('a table that was corrected elsewhere replaces no shot that it repeats', () => {

@@ -99,7 +99,7 @@ export function withKnownShots(
   const said = fieldsOf(written)
   const unsaid = [...new Set([...refined, ...kept])].filter(field => !said.includes(field))
   const saysCast = written.some(({ references }) => references.length)
-  const castOf = castFinder(earlier, media)
+  const castOf = castFinder(earlier, media, said.includes('assets'))
 
   return shots.map(shot => {
     if (!isNew(shot)) return shot
@@ -135,12 +135,14 @@ export function shotsWithOldPrompts(before: StoryboardDocument, { shots }: Story
  * Who and what is in a shot whose list has no references: what was, unless the words name others of its kind by now, and
  * what else of this film they name.
  */
-function castFinder(earlier: readonly StoryboardShot[], media: MediaIndex) {
+function castFinder(earlier: readonly StoryboardShot[], media: MediaIndex, saysAssets: boolean) {
   const all = distinctReferences(earlier.flatMap(({ references }) => references))
   const isSame = (one: StoryboardReference) => (other: StoryboardReference) =>
     one.nodeId === other.nodeId && one.handle === other.handle
+  const words = ({ description, assets }: StoryboardShot) =>
+    saysAssets ? `${description}\n${assets}` : description
   const namedIn = (shot?: StoryboardShot) =>
-    all.filter(reference => shot && media.isNamed(reference, `${shot.description}\n${shot.assets}`))
+    all.filter(reference => shot && media.isNamed(reference, words(shot)))
 
   return (shot: StoryboardShot, was?: StoryboardShot) => {
     const [before, now] = [namedIn(was), namedIn(shot)]

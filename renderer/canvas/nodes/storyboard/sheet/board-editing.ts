@@ -67,7 +67,9 @@ export function boardEditing(
         const whole = shots.map(shot => normalizeStoryboardShot(shot, board.settings.duration))
         const given = new Set(shots.map(({ id }) => id))
         const isNew = ({ id }: StoryboardShot) => !given.has(id)
-        return { shots: withKnownShots(board.shots, whole, { media: media(), isNew }) }
+        return {
+          shots: withKnownShots(board.shots, whole, { media: media(), columns: board.columns, isNew }),
+        }
       }, revision),
     updateShots: (operations: readonly StoryboardOperation[], revision?: string) =>
       commit(board => ({ shots: applyStoryboardChanges(board, operations) }), revision),
