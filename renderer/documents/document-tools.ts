@@ -7,6 +7,7 @@ import { assertAgentMayWrite, assertProjectAssetPath, isWithin } from '#contract
 import { hasCanvasHeader } from '#creative-core/canvas-document'
 import { readFileHeader } from '#renderer/files'
 import { translateUi } from '#renderer/i18n'
+import { assertNobodyWrites } from '#renderer/keys'
 import { beginWork, type DocumentScope } from './document-scope.ts'
 import { textChanged, type DocumentEditContext, type OpenDocument } from './editing/open-document.ts'
 import {
@@ -124,6 +125,8 @@ export function createDocumentTools(scope: DocumentScope, tabs: DocumentTabs, re
         assertAgentMayWrite(end)
         assertProjectAssetPath(end)
       }
+      const written = globalThis.document.activeElement?.closest<HTMLElement>('.ext-view')?.dataset.path
+      if (written !== undefined && isWithin(written, path)) assertNobodyWrites() // its view is built anew
       const { entries } = await step(scope.files.list('', signal))
       const found = entries.filter(entry => isWithin(entry.path, path))
       if (!found.length) await step(scope.files.stat(path, signal)) // fails, in the server's words

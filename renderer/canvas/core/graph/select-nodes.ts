@@ -9,3 +9,8 @@ export async function selectNodes(graph: CanvasGraph, ids: readonly string[]) {
   const nodes = canvasTree(graph.nodes.value).topLevel(found)
   if (selectOnly(graph, nodes)) graph.nodesSelectionActive.value = nodes.length > 1
 }
+
+/** For what agents make: whoever has chosen something keeps it, and their next key is still for that. */
+export async function selectIfFree(graph: CanvasGraph, ids: readonly string[]) {
+  if (!graph.getSelectedNodes.value.length) await selectNodes(graph, ids)
+}

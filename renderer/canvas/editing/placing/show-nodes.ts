@@ -55,6 +55,16 @@ export async function showMade(
   if (!field || !graph.vueFlowRef.value?.contains(field)) await showNodes(graph, nodeIds, options)
 }
 
+/**
+ * Brings what agents have made into view, unless the user is at work on the canvas. It isn't selected: that would take
+ * the keys from where the user types.
+ */
+export function showToUser(graph: CanvasGraph, nodeIds: readonly string[]) {
+  const view = graph.vueFlowRef.value
+  const isAtWork = document.hasFocus() && view?.contains(document.activeElement)
+  if (!isAtWork && !view?.closest('[inert]')) void bringIntoView(graph, nodeIds, { gently: true })
+}
+
 /** Moves the view until the nodes can be seen, without selecting them. */
 export async function bringIntoView(
   graph: CanvasGraph,

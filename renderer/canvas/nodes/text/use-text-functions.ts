@@ -34,7 +34,7 @@ export function useTextFunctions({ node, nodeTools }: NodeContext, textNode: Tex
     async createStoryboard(options) {
       await document.ready()
       if (!writing.free.value) throw failure('文本正在生成或尚未加载，请稍后再试', 409)
-      return toStoryboard(options)
+      return toStoryboard({ ...options, byAgent: true })
     },
     async getText({ offset, limit }) {
       await whenLoaded('正文尚未加载')

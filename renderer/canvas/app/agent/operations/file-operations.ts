@@ -2,6 +2,7 @@ import { failure } from '#contracts/errors'
 import { assertAgentMayWrite } from '#contracts/workspace/workspace-path'
 import { createAssetFolder } from '#renderer/canvas/workbench/asset-library/create-asset-folder'
 import { announceNameChange } from '#renderer/files'
+import { assertCanvasUnwritten } from './assert-unwritten.ts'
 import type { OperationScope, Operations } from './operation.ts'
 
 type Name =
@@ -45,6 +46,7 @@ export const fileOperations: Operations<Name> = {
     unsaved: true,
     async run({ canvas, list }, { canvasId }) {
       assertAgentMayWrite(canvasId)
+      assertCanvasUnwritten(canvasId, list.shown.value)
       const own = canvas.id()
       await list.operations.deleteCanvas(canvasId)
       return own === canvasId ? list.shown.value : own

@@ -3,7 +3,7 @@ import { isRecord } from '#contracts/json'
 import { mapAsync } from '#contracts/sequential'
 import { requireNode } from '#renderer/canvas/app/agent/reading/node-summaries'
 import type { CanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
-import { selectNodes } from '#renderer/canvas/core/graph/select-nodes'
+import { selectIfFree } from '#renderer/canvas/core/graph/select-nodes'
 import { absoluteNodePosition } from '#renderer/canvas/core/groups/absolute-position'
 import { canvasBoxes, isGroup, resizeGroup } from '#renderer/canvas/core/groups/group-frames'
 import { waitForNodeBody } from '#renderer/canvas/core/node/node-bodies'
@@ -44,7 +44,7 @@ export const groupOperations: Operations<Name> = {
       const groups = requireNodes(graph, nodeIds)
       if (!groups.every(isGroup)) throw failure('解组目标必须是 canvasGroup')
       const freed = ungroupNodes(graph, groups)
-      await selectNodes(graph, freed)
+      await selectIfFree(graph, freed)
       return { removedGroupIds: groups.map(({ id }) => id), ...receipt('nodeIds', 'nodeCount', freed) }
     },
   },
@@ -149,6 +149,6 @@ export const groupOperations: Operations<Name> = {
 }
 
 async function selectedGroup(graph: CanvasGraph, groupId: string) {
-  await selectNodes(graph, [groupId])
+  await selectIfFree(graph, [groupId])
   return { groupId, ...nodeAnswer(graph, requireNode(graph, groupId)) }
 }

@@ -1,11 +1,13 @@
 import { isMediaWork } from '#contracts/agent/canvas-control'
+import type { CanvasToolArguments } from '#contracts/agent/canvas-schemas'
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import type { CanvasPoint } from '#creative-core/canvas-document'
+import { canvasTree } from '#creative-core/canvas-groups'
 import { requireNode } from '#renderer/canvas/app/agent/reading/node-summaries'
 import type { Size } from '#renderer/canvas/core/graph/box'
 import { selectOnly, type CanvasGraph, type GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
-import { selectNodes } from '#renderer/canvas/core/graph/select-nodes'
+import { selectIfFree } from '#renderer/canvas/core/graph/select-nodes'
 import { GROUP_TYPE } from '#renderer/canvas/core/groups/group-frames'
 import { rememberPrompts } from '#renderer/canvas/core/history/prompt-steps'
 import { canAddNode, findNodeKind } from '#renderer/canvas/core/kinds/node-kinds'
@@ -17,12 +19,13 @@ import { pasteNodes } from '#renderer/canvas/editing/copying/paste-nodes'
 import { deleteCanvasNodes } from '#renderer/canvas/editing/delete-nodes'
 import { addEmptyGroup, EMPTY_GROUP } from '#renderer/canvas/editing/groups/group-nodes'
 import { placeInView } from '#renderer/canvas/editing/placing/place-in-view'
-import { bringIntoView } from '#renderer/canvas/editing/placing/show-nodes'
+import { showToUser } from '#renderer/canvas/editing/placing/show-nodes'
 import { canvasNodeTools } from '#renderer/canvas/node-kit/functions/node-tools'
 import { importWorkspaceFilesAsNodes } from '#renderer/canvas/node-kit/intake/import-library-files'
 import { translateUi } from '#renderer/i18n'
 import { closeField } from '#renderer/keys'
 import { readPageClipboardText } from '#renderer/kit'
+import { assertNodesUnwritten } from './assert-unwritten.ts'
 import { nodeAnswer, placedNode, receipt, requireNodes, withNodes, type Operations } from './operation.ts'
 
 type Name =
@@ -59,7 +62,13 @@ export const nodeOperations: Operations<Name> = {
   deleteNodes: {
     oneStep: true,
     async run({ graph, signal }, args) {
-      const { nodeIds, edgeIds } = await deleteCanvasNodes(graph, requireNodes(graph, args.nodeIds), signal)
+      const chosen = requireNodes(graph, args.nodeIds)
+      const leaving = canvasTree(graph.nodes.value).withMembers(chosen)
+      assertNodesUnwritten(
+        graph,
+        leaving.map(({ id }) => id),
+      )
+      const { nodeIds, edgeIds } = await deleteCanvasNodes(graph, chosen, signal)
       const nodes = receipt('nodeIds', 'nodeCount', nodeIds)
       const edges = receipt('removedEdgeIds', 'removedEdgeCount', edgeIds)
       return { ...nodes, ...edges, truncated: nodes.truncated || edges.truncated }
@@ -112,7 +121,7 @@ export const nodeOperations: Operations<Name> = {
         signal,
         withEdges,
       })
-      await selectNodes(graph, rootIds)
+      await selectIfFree(graph, rootIds)
       const idMap = Object.fromEntries([...ids].slice(0, 100))
       return { rootIds, idMap, nodeCount: ids.size, truncated: ids.size > 100 }
     },
@@ -131,8 +140,9 @@ export const nodeOperations: Operations<Name> = {
     oneStep: true,
     async run({ canvas, graph, signal }, { position, command }) {
       const marker = command ?? (await readPageClipboardText())
-      const target = { directory: canvas.directory(), at: position, canAddNode, signal }
+      const target = { directory: canvas.directory(), at: position, canAddNode, unselected: true, signal }
       const { nodeIds, rootIds } = await pasteNodes(graph, marker, target)
+      await selectIfFree(graph, rootIds)
       return { ...receipt('rootIds', 'rootCount', rootIds), ...receipt('nodeIds', 'nodeCount', nodeIds) }
     },
   },
@@ -154,6 +164,7 @@ export const nodeOperations: Operations<Name> = {
   nodeTools: {
     async run({ canvas, graph, signal }, call) {
       await waitForNodeBody(graph, requireNode(graph, call.nodeId).id, signal)
+      if (writesOver(call)) assertNodesUnwritten(graph, [call.nodeId])
       const work = () => canvasNodeTools(graph).call(call, signal)
       // in the minutes of ffmpeg, only the user writes prompts
       if (isMediaWork({ name: 'nodeTools', args: call })) return work()
@@ -162,15 +173,9 @@ export const nodeOperations: Operations<Name> = {
   },
 }
 
-/**
- * Brings new nodes into view, unless the user is at work on the canvas. They aren't selected: that would take the keys
- * from where the user types.
- */
-function showToUser(graph: CanvasGraph, nodeIds: readonly string[]) {
-  const view = graph.vueFlowRef.value
-  const isAtWork = document.hasFocus() && view?.contains(document.activeElement)
-  if (!isAtWork && !view?.closest('[inert]')) void bringIntoView(graph, nodeIds, { gently: true })
-}
+/** Functions that put other words in the place of a text or a prompt. */
+const writesOver = ({ name, args }: CanvasToolArguments<'nodeTools'>) =>
+  name === 'node:generateText' || (/^node:set/.test(name) && (args.text ?? args.prompt) !== undefined)
 
 function snapped({ snapToGrid, snapGrid }: CanvasGraph, { x, y }: CanvasPoint) {
   const [across, down] = snapGrid.value
