@@ -2,6 +2,7 @@
 
 export { awaitField, hasTyped, isFieldAwaited, takeTyped } from './awaited-field.ts'
 export {
+  areOthersAtWork,
   assertNobodyWrites,
   besideTypist,
   byTypist,
@@ -11,4 +12,4 @@ export {
   isWriting,
 } from './beside-typist.ts'
 export { isForCanvas } from './is-for-canvas.ts'
-export { loseField, undoDirection, usesSteps } from './user-place.ts'
+export { loseField, turnToCanvas, turnToPanel, undoDirection, usesSteps } from './user-place.ts'

@@ -12,6 +12,7 @@ import {
 } from './user-place.ts'
 
 const CONTROL = 'button, a[href], [role=button]'
+const SLIDER = '[role=slider], [type=range]'
 /** Like buttons, they undo nothing themselves. */
 const CHOICE = `${DIAL}, select`
 
@@ -60,12 +61,16 @@ function panelOf(target: Element) {
 }
 
 /**
- * A press leaves the focus on its button, such as the agent's, a node's entry in the list or one of a node's tools. Who
- * works on with the canvas means the canvas, but for the keys by which a button is pressed or left.
+ * A press leaves the focus on its button, such as the agent's, a node's entry in the list or one of a node's tools, and on
+ * a film's slider. Who works on with the canvas means the canvas, but for the keys by which that is pressed, moved or left.
  */
-const isLeftBehind = (target: Element) => !hasSteppedTo && target.matches(CONTROL)
+const isLeftBehind = (target: Element) => !hasSteppedTo && target.matches(`${CONTROL}, ${SLIDER}`)
 const isForControl = (event: Event) =>
-  isPlainKey(event) && /^(Enter|Space|Tab)$/.test((event as KeyboardEvent).code)
+  isPlainKey(event) &&
+  ((event.target as Element).matches(SLIDER)
+    ? /^(Tab|Arrow.+|Home|End|Page.+)$/
+    : /^(Enter|Space|Tab)$/
+  ).test((event as KeyboardEvent).code)
 
 /** Undo may bring back what has gone with the field; of one that is only hidden, it would take away something else. */
 const isForLostField = (event: Event) =>

@@ -37,6 +37,7 @@ test.each<[what: string, expected: Place<string>, ...signs: Sign<string>[]]>([
   ['who presses something in a panel and writes on is there', { panel: 'chat' }, inPanel('chat'), down('a')],
   ['a menu belongs to where it was opened', { panel: 'chat' }, inPanel('chat'), { type: 'pointerdown' }],
   ['a press on the canvas leads to it', {}, inPanel('chat'), inPanel(null)],
+  ['so does something that is dropped there', {}, inPanel('assets'), { type: 'drop', panel: null }],
   ['Escape leads to the canvas', {}, inPanel('chat'), down('Escape')],
   ['a field is awaited until it comes', { awaited: 'chat' }, down('a'), { type: 'pointerdown' }],
   ['who turns to something else awaits none', {}, away],

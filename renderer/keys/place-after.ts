@@ -10,7 +10,7 @@ export type Place<Thing> = {
 
 /** Something that the user does, and where they are by then. */
 export type Sign<Thing> = {
-  type: 'pointerdown' | 'pointerup' | 'mousedown' | 'keydown' | 'keyup' | 'input' | 'focusin'
+  type: 'pointerdown' | 'pointerup' | 'mousedown' | 'drop' | 'keydown' | 'keyup' | 'input' | 'focusin'
   key?: string
   /** The text field that has the focus. */
   field?: Thing
@@ -37,7 +37,7 @@ function fieldAfter<Thing>(
   before: Thing | undefined,
   { type, key, field, ofOneLine, isCommand }: Sign<Thing>,
 ): Thing | undefined {
-  if (type === 'focusin' || type === 'mousedown') return before
+  if (type === 'focusin' || type === 'mousedown' || type === 'drop') return before
   if (type === 'pointerdown' || key === 'Escape') return type === 'keyup' ? field : undefined
   if (!field) return before
   // where it only begins a line or marks a word, the field is still there when the key comes up

@@ -33,6 +33,16 @@ export const isThere = (element: Element | undefined) =>
 /** Somebody else has taken away the field in which the user types, and they may go on for a while. */
 export const hasLostField = () => place.field !== undefined && document.activeElement === document.body
 
+/** They have opened a panel, and are in it before they press anything there. */
+export const turnToPanel = (inside: Element) =>
+  setPlace({ ...place, panel: inside.closest<HTMLElement>(PANEL) ?? undefined })
+
+/** They have asked something of the canvas from within a panel or a node, where a press has left the focus. */
+export function turnToCanvas() {
+  setPlace({ ...place, panel: undefined })
+  if (!hasSteppedTo) (document.activeElement as HTMLElement | null)?.blur()
+}
+
 /** The user wants to write, and there is no field for that now. */
 export function loseField() {
   place = { field: document.body }
@@ -93,17 +103,27 @@ function signOf(event: Event): Sign<HTMLElement> {
 }
 
 /**
- * A press leads there, and so does a focus that can be seen; out of a panel only if the user steps, as menus and dialogs
+ * A press or a drop leads there, and so does a focus that can be seen; out of a panel only if the user steps, as menus and dialogs
  * give it back to where it was before. They lie beside the page, and belong to where they were opened. A key says nothing
  * outside of panels: what was pressed in one may have gone.
  */
 function panelAfter(type: string, target: Element) {
   const isReached = type === 'focusin' && target.matches(':focus-visible')
-  if (type !== 'pointerdown' && type !== 'keydown' && !isReached) return undefined
-  const leaves = type === 'pointerdown' || (isReached && isStep)
+  const isPress = type === 'pointerdown' || type === 'drop'
+  if (!isPress && type !== 'keydown' && !isReached) return undefined
+  const leaves = isPress || (isReached && isStep)
   return target.closest<HTMLElement>(PANEL) ?? (leaves && target.closest('#root') ? null : undefined)
 }
 
 if (globalThis.document)
-  for (const type of ['pointerdown', 'pointerup', 'mousedown', 'keydown', 'keyup', 'input', 'focusin'])
+  for (const type of [
+    'pointerdown',
+    'pointerup',
+    'mousedown',
+    'drop',
+    'keydown',
+    'keyup',
+    'input',
+    'focusin',
+  ])
     addEventListener(type, follow, { capture: true })

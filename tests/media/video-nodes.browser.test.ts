@@ -52,8 +52,8 @@ test('a film is played, captured, trimmed, cropped, retimed and separated by han
   await app.drag([x + width / 2, y + 9], [x + width / 2 - track.width / 2, y + 9])
   await page.focus('[aria-label="片段开始边界"]')
   await app.press('Shift', 'ArrowRight')
-  await app.press('ArrowLeft')
-  await app.press('ArrowLeft')
+  for (const _ of ['two', 'of', 'three']) await app.press('ArrowLeft')
+  await app.press('Control', 'z')
   await page.waitForSelector('.filmstrip > i:nth-child(12)[style*=data]')
   await page.locator('.edit-bar .el-button').click({ count: 2 })
   expect(await framesOf('video · 0.80–2.00 秒')).toEqual(Array.from({ length: 30 }, (_, index) => 20 + index))
@@ -105,6 +105,19 @@ test('a trim that is done leaves the film alone that the user is cropping by the
   await app.says('片段截取完成')
   await app.node('long.mp4 · 0.00–60.00 秒')
   expect(await page.$(`${film.in}.selected .inlineCropStage`)).not.toBeNull()
+})
+
+test('Delete is for the film that was scrubbed, and for no other node', async () => {
+  await app.begin('scrubbed', 'text')
+  await app.drop(400, 500, 'film.mp4')
+  const film = await app.node('film.mp4')
+  for (const selected of ['text', film.id]) {
+    await select(selected)
+    await app.page.hover(`${film.in} .video-player`)
+    await app.page.locator(`${film.in} .progress`).click()
+    await app.press('Delete')
+  }
+  await expect.poll(app.labels).toEqual(['text'])
 })
 
 test('while an agent has a film made, the user writes as always, and what they do is a step that ends redo', async () => {

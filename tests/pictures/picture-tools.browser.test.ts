@@ -329,6 +329,8 @@ test('undo takes back what was drawn last, and nothing on the canvas, also from 
   for (const mode of ['mark', 'inpaint'] as const) {
     await desk.focus('drawn')
     await (mode === 'mark' ? desk.press('Annotate') : desk.choose('More', 'Repaint'))
+    await desk.page.waitForSelector('.marks-editor')
+    await desk.page.keyboard.press('Backspace') // nothing has been drawn yet
     for (const y of [0.3, 0.5]) await desk.drag('.marks-editor', [0.2, y], [0.4, y])
     await desk.page.keyboard.press('Backspace') // was meant for the stroke, and not for the picture
     await enter[mode]()

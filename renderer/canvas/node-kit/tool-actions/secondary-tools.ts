@@ -1,9 +1,20 @@
 import { useEventListener } from '@vueuse/core'
-import { inject, provide, watch, type InjectionKey, type Ref } from 'vue'
+import {
+  computed,
+  inject,
+  onScopeDispose,
+  provide,
+  shallowRef,
+  watch,
+  type InjectionKey,
+  type Ref,
+  type ShallowRef,
+} from 'vue'
 import type { CanvasViewport } from '#creative-core/canvas-document'
 import { isChosen, useCanvasGraph, type CanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
 import { inDocumentView } from '#renderer/canvas/core/graph/document-views'
 import { perCanvas } from '#renderer/canvas/core/graph/per-canvas'
+import { toolSteps, type Steps } from '#renderer/canvas/core/history/tool-steps'
 import {
   openEditors,
   type ClosingReason,
@@ -18,6 +29,8 @@ export type SecondaryToolGroup = {
   anchor: () => HTMLElement | undefined
   /** Until the calling component goes. */
   register: (tool: SecondaryTool) => void
+  /** What can be undone in the one that is open. */
+  steps: ShallowRef<(() => Steps | undefined) | undefined>
 }
 
 const groupKey: InjectionKey<SecondaryToolGroup> = Symbol('node-secondary-tools')
@@ -31,21 +44,23 @@ const lastPressed = perCanvas('pressedTool', () => ({
 export function useNodeSecondaryTools(nodeId: string): SecondaryToolGroup {
   const graph = useCanvasGraph()
   const [open, pressed] = [openEditors(graph), lastPressed(graph)]
+  const steps: SecondaryToolGroup['steps'] = shallowRef()
 
   function enter(tool: SecondaryTool) {
     closeTools(graph, nodeId)
     open.set(tool, nodeId)
     const button = pressed.now?.nodeId === nodeId ? pressed.now.button : undefined
     button?.setAttribute('data-secondary-node', nodeId)
-    const leave = keepInView(graph, nodeId, tool)
+    const leave = [keepInView(graph, nodeId, tool), takeUndo(graph, nodeId, () => steps.value?.())]
     return () => {
-      leave()
+      leave.forEach(end => end())
       open.delete(tool)
       button?.removeAttribute('data-secondary-node')
     }
   }
 
   const group: SecondaryToolGroup = {
+    steps,
     anchor: () => nodeElement(graph, nodeId)?.querySelector<HTMLElement>('.content-card') ?? undefined,
     register(tool) {
       watch(tool.open, (open, _, onCleanup) => open && onCleanup(enter(tool)), {
@@ -56,6 +71,35 @@ export function useNodeSecondaryTools(nodeId: string): SecondaryToolGroup {
   }
   provide(groupKey, group)
   return group
+}
+
+/** While its node is the one that is chosen, undo is for the open tool, also when that has nothing to undo. */
+function takeUndo(graph: CanvasGraph, nodeId: string, steps: () => Steps | undefined) {
+  const node = graph.findNode(nodeId)!
+  const inFront = toolSteps(graph)
+  const own: Steps = {
+    canUndo: computed(() => steps()?.canUndo.value === true),
+    canRedo: computed(() => steps()?.canRedo.value === true),
+    undo: () => steps()?.undo(),
+    redo: () => steps()?.redo(),
+  }
+  const leave = () => inFront.value === own && (inFront.value = undefined)
+  const unwatch = watch(
+    () => isChosen(graph, node),
+    chosen => (chosen ? (inFront.value = own) : leave()),
+    { immediate: true, flush: 'sync' },
+  )
+  return () => {
+    unwatch()
+    leave()
+  }
+}
+
+/** In the view of an open tool: what undo and redo are for. */
+export function provideToolSteps(steps: () => Steps | undefined) {
+  const shown = inject(groupKey)!.steps
+  shown.value = steps
+  onScopeDispose(() => shown.value === steps && (shown.value = undefined))
 }
 
 /** All that a panel has whose content is yet to come. */
@@ -98,9 +142,8 @@ export function registerSecondaryTool(shown: Ref<boolean>, busy: () => boolean, 
   return close
 }
 
-/** Around the view of a tool that is registered as a whole: its panels and dialogs only ask where the node is. */
-export const provideSecondaryToolAnchor = (anchor: SecondaryToolGroup['anchor']) =>
-  provide(groupKey, { anchor, register() {} })
+/** Around the view of a tool that is registered as a whole: its panels and dialogs are no tools of their own. */
+export const provideWholeTool = () => provide(groupKey, { ...inject(groupKey)!, register() {} })
 
 export const useSecondaryToolAnchor = () => inject(groupKey, undefined)?.anchor
 

@@ -2,7 +2,6 @@ import { computed, shallowReactive, shallowRef, watch } from 'vue'
 import { failure } from '#contracts/errors'
 import type { Box, Size } from '#renderer/canvas/core/graph/box'
 import { useCanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
-import type { Steps } from '#renderer/canvas/core/history/tool-steps'
 import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
 import { useCanvasWork, type CanvasWork } from '#renderer/canvas/core/services/canvas-work'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
@@ -44,8 +43,6 @@ export type OpenTool = {
   /** Gives what is drawn when a region is to be of another kind. */
   newMarks?: (mode: MarkMode, size: Size) => Marks
   preview?: PanoramaPreview
-  /** What can be undone of its settings. */
-  steps?: Steps
   /** What it has laid around the picture, in the canvas's units. */
   frame?: Box
 }

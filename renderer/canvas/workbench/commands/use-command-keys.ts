@@ -3,7 +3,7 @@ import type { Ref } from 'vue'
 import { generalSettings } from '#renderer/app-settings'
 import type { OpenCanvas } from '#renderer/canvas/core/commands/canvas-command'
 import { selectNodes } from '#renderer/canvas/core/graph/select-nodes'
-import { byTypist, isForCanvas } from '#renderer/keys'
+import { byTypist, isForCanvas, turnToCanvas } from '#renderer/keys'
 import { defaultCanvasShortcuts, matchesShortcut } from '#renderer/shortcuts'
 import { commandForKeys, findCommand, runCommand } from './canvas-commands.ts'
 
@@ -40,9 +40,13 @@ export function useCommandKeys(
     if (!active.value) return
     const command = commandFor(event)
     if (!isForCanvas(event, element.value, !!command?.fromButtons)) return
+    const selects = !command && matchesShortcut(event, SYSTEM_SELECT_ALL)
+    const isInOther = (event.target as Element).closest('.vue-flow__node:not(.selected)') !== null
+    // what this selects or makes is what the next Delete is for, also from within a panel
+    if (selects || (command && !command.fromButtons && command.id !== 'copy')) turnToCanvas()
     const pastes = matchesShortcut(event, SYSTEM_PASTE)
     const copies = matchesShortcut(event, SYSTEM_COPY) && findCommand('copy')!.applies!(canvas)
-    if (!command && matchesShortcut(event, SYSTEM_SELECT_ALL)) {
+    if (selects) {
       event.preventDefault()
       const { graph } = canvas
       const all = graph.nodes.value.filter(({ hidden }) => !hidden)
@@ -59,6 +63,8 @@ export function useCommandKeys(
     event.preventDefault()
     if (event.repeat) return
     if (command.id === 'delete' && canvas.settings.cutWire) return canvas.settings.cutWire()
+    // who has just watched a film in one node doesn't mean another that is selected
+    if (command.id === 'delete' && isInOther) return
     void byTypist(() => runCommand(canvas, command))
   }
 }
