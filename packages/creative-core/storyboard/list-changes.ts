@@ -107,7 +107,9 @@ export function withKnownShots(
     const references = saysCast ? shot.references : castOf(shot, was)
     if (!was || isPart) return { ...shot, references }
     // a prompt that only repeats the old words says nothing of the new ones
-    const texts = unsaid.filter(field => !refined.includes(field) || was[field] !== was.description)
+    const isOld = (field: StoryboardTextField) =>
+      refined.includes(field) && was[field] === was.description && was.description !== shot.description
+    const texts = unsaid.filter(field => !isOld(field))
     const own = columns.filter(({ id }) => Object.hasOwn(was.custom, id))
     return {
       ...shot,
