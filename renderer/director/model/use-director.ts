@@ -4,7 +4,9 @@ import { msg } from '#contracts/i18n/message'
 import { copyJson } from '#director-document/records'
 import { readDirectorAssetIndex } from '#renderer/director/document/director-client'
 import type { EditorStore } from '#renderer/director/editor/store/editor-store'
+import { assertFree } from '#renderer/director/tools/director-tool'
 import { translateUi } from '#renderer/i18n'
+import { areOthersAtWork } from '#renderer/keys'
 import { useCardPreview } from './card-preview.ts'
 import { useDirectorState } from './director-state.ts'
 import type { DirectorSurroundings } from './director-surroundings.ts'
@@ -79,6 +81,7 @@ export function useDirector(surroundings: DirectorSurroundings) {
       },
       delete() {
         if (state.exporting.value) throw failure('正在导出，请完成后再删除导演节点', 409)
+        if (areOthersAtWork()) assertFree(editor.value)
       },
       async copy() {
         await state.saved()
