@@ -2,7 +2,7 @@ import { until } from '@vueuse/core'
 import { nextTick } from 'vue'
 import { isCanvasStop, isMediaWork } from '#contracts/agent/canvas-control'
 import { isCanvasReadTool, isPanelTool } from '#contracts/agent/canvas-schemas'
-import { failure } from '#contracts/errors'
+import { failure, messageOf } from '#contracts/errors'
 import { untilAborted } from '#contracts/until-aborted'
 import { folderOf } from '#contracts/workspace/workspace-path'
 import type { OpenCanvas } from '#renderer/canvas/core/commands/canvas-command'
@@ -80,7 +80,7 @@ export function useAgentCanvasTools({ list, open, workspaceSignal }: AgentCanvas
       const save = async () => unsaved || flushSave(undefined, ({ id }) => isUploading(id))
       const answer = await operate(canvas, call, leads ? ofProject : signal).catch(async error => {
         await save().catch(() => undefined) // the operation's own failure says more; the canvas shows this one
-        throw error
+        throw isUnexplained(error) ? failure('用户停止了这项操作，或移除了它的节点', 409) : error
       })
       if (leads) followed = await open(answer as string, workspaceSignal)
       await save()
@@ -106,6 +106,9 @@ export function useAgentCanvasTools({ list, open, workspaceSignal }: AgentCanvas
     }
   }
 }
+
+/** Whoever stops work on the page has no need of a reason. */
+const isUnexplained = (error: unknown) => messageOf(error) === messageOf(AbortSignal.abort().reason)
 
 const isInUsersHands = ({ graph, settings }: OpenCanvas) =>
   Boolean(settings.busyWith) || graph.nodes.value.some(node => node.dragging || node.resizing)
