@@ -376,6 +376,7 @@ test('a group of pictures becomes shots, and a screenplay the script of an empty
 
   board = (await call('play', 'createStoryboard')).storyboardNodeId
   await expect.poll(read).toMatchObject({ screenplay: 'INT. DEN\nFox: Hello', shots: [] })
+  await desk.focus(board)
   await desk.page.waitForSelector('.sheet-panel [aria-label=Script]')
   await desk.choose('Import', 'Paste a storyboard')
   await desk.page.locator('[aria-label="Storyboard content"]').fill('Dawn\nDusk')
