@@ -1,5 +1,6 @@
 import { hash } from 'node:crypto'
 import {
+  AgentDoc,
   type ConversationId,
   defineExtension,
   GenerationTask,
@@ -54,11 +55,16 @@ export function createAgentExtension(host: DurableAgentRuntime, catalog: AgentTo
   })
 
   const statusKeeper = hook(GenerationTask, {
-    async beforeRequest({ messages }, { conversationId: id }, { abortSignal }) {
+    async beforeRequest({ messages }, { conversationId: id, models }, { abortSignal: signal }) {
       await inScope(id, () => host.configure(id, { status: 'running' }))
       const { entries } = await (await host.conversation(id)).context(background)
       const told = await host.pictures.fill(withBrokenReplies(messages, entries))
-      return { messages: await inScope(id, () => host.options.withPictures(told, abortSignal)) }
+      const { provider = '', modelId = '' } =
+        (await host.harness.snapshot(AgentDoc, id, background))?.model ?? {}
+      const supportsImages = models.getModel(provider, modelId)?.input.includes('image') ?? true
+      return {
+        messages: await inScope(id, () => host.options.withPictures(told, { supportsImages, signal })),
+      }
     },
     async afterResponse({ stopReason }, { conversationId: id }) {
       if (stopReason !== 'error' && stopReason !== 'aborted') return

@@ -26,8 +26,11 @@ export type DurableRuntimeOptions = {
   /** The app's tools; their calls go to `executeTool`. */
   catalog(): Promise<AgentToolDefinition[]>
   executeTool(name: string, args: JsonRecord, place: ToolCallPlace): Promise<unknown>
-  /** Puts the pictures that a log names into the messages of one request. */
-  withPictures(messages: readonly Message[], signal?: AbortSignal): Promise<Message[]>
+  /** Puts the pictures that a log names into the messages of one request, or says why its model gets none. */
+  withPictures(
+    messages: readonly Message[],
+    request: { supportsImages: boolean; signal?: AbortSignal },
+  ): Promise<Message[]>
   instructions(metadata: AgentMetadata, tools: AgentToolDefinition[]): Promise<string>
   scope: Scope
   delegation?(task: DelegatedTask, parent: AgentMetadata, parentTools: string[]): Promise<DelegationPlan>

@@ -89,11 +89,11 @@ async function admit(
   }
 
   await step(host.loadTools())
-  const { ref, contextWindow, supportsImages } = await runtime.models.resolve(choice)
+  const { ref, contextWindow } = await runtime.models.resolve(choice)
   const metadata = await host.metadata(id)
   const tools = await host.scope(() => allowedTools(runtime, id, metadata, canvasId), metadata)
   const content = await step(
-    host.scope(() => (compaction ? '' : options.contextualInput(data, { supportsImages, signal })), metadata),
+    host.scope(() => (compaction ? '' : options.contextualInput(data, signal)), metadata),
   )
   if (resumeInputId && !metadata.pausedInputs?.some(paused => paused.id === resumeInputId))
     throw failure('这条消息已接入任务，无法再调整', 409)

@@ -1,8 +1,11 @@
-import type { Message } from '@earendil-works/pi-ai'
 import type { CreateTools, ModelChoice, ModelContent, ResolvedModel } from '#agent-core/agent-services'
 import type { AgentCanvasControl } from '#agent-core/canvas/canvas-control'
 import type { AgentMetadata } from '#agent-core/durable/documents'
-import type { DelegatedTask, DelegationPlan } from '#agent-core/durable/runtime-options'
+import type {
+  DelegatedTask,
+  DelegationPlan,
+  DurableRuntimeOptions,
+} from '#agent-core/durable/runtime-options'
 import type { ConversationFiles } from '#agent-core/single-file/conversation-files'
 import type { AgentInputData } from '#contracts/agent/chat-message'
 import type { AgentToolContext, AgentToolDefinition } from '#contracts/agent/tool-definition'
@@ -38,12 +41,9 @@ export type DurableAgentOptions = {
   beforeModelRequest(choice: ModelChoice): unknown
   instructions(metadata: AgentMetadata, tools: AgentToolDefinition[]): Promise<string>
   /** Puts the pictures that a log names into the messages of one request. */
-  withPictures(messages: readonly Message[], signal?: AbortSignal): Promise<Message[]>
+  withPictures: DurableRuntimeOptions['withPictures']
   /** A message as its log keeps it: it names its pictures. */
-  contextualInput(
-    message: AgentInputData,
-    options: { supportsImages: boolean; signal: AbortSignal },
-  ): Promise<ModelContent>
+  contextualInput(message: AgentInputData, signal: AbortSignal): Promise<ModelContent>
 
   delegation(
     task: DelegatedTask,

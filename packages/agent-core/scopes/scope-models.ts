@@ -9,7 +9,7 @@ import type { Scope } from '#agent-core/durable/runtime-options'
 import { OFFICIAL_PROVIDER_ID } from '#contracts/models/text-models'
 import type { DurableAgentOptions } from './durable-options.ts'
 
-export type ConversationModel = { ref: ModelRef; contextWindow: number; supportsImages: boolean }
+export type ConversationModel = { ref: ModelRef; contextWindow: number }
 
 export type ScopeModels = ReturnType<typeof createScopeModels>
 
@@ -33,13 +33,8 @@ export function createScopeModels({ resolveModel, beforeModelRequest }: DurableA
         beforeRequest: () => scope(() => beforeModelRequest(choice)),
         beforeDispatch: assertScope,
       })
-      const { id, contextWindow, input } = model
-      const described = {
-        ref: { provider, modelId: id },
-        contextWindow,
-        supportsImages: input.includes('image'),
-      }
-      registered.set(provider, { signature, model: described })
+      const { id, contextWindow } = model
+      registered.set(provider, { signature, model: { ref: { provider, modelId: id }, contextWindow } })
     }
     return registered.get(provider)!.model
   }

@@ -28,14 +28,24 @@ export async function readPicture(source: MediaSource, path: string) {
   return { image, reference: { ...image, data: `${MARK}${digest}:${path}` } satisfies ImagePart }
 }
 
-/** The messages of one request, with the pictures that they name. What has gone or changed since is told in words. */
-export async function withPictures(messages: readonly Message[], source: MediaSource): Promise<Message[]> {
+/**
+ * The messages of one request, with the pictures that they name. What has gone or changed since is told in words, and so
+ * is that there are pictures, to a model that takes none: the next one may see them.
+ */
+export async function withPictures(
+  messages: readonly Message[],
+  source: MediaSource,
+  { supportsImages }: { supportsImages: boolean },
+): Promise<Message[]> {
   return Promise.all(
-    messages.map(async message =>
-      message.role === 'user' && Array.isArray(message.content) && message.content.some(isReference)
-        ? { ...message, content: await Promise.all(message.content.map(part => shown(part, source))) }
-        : message,
-    ),
+    messages.map(async message => {
+      if (message.role !== 'user' || !Array.isArray(message.content) || !message.content.some(isReference))
+        return message
+      const content = supportsImages
+        ? await Promise.all(message.content.map(part => shown(part, source)))
+        : [...message.content.filter(part => !isReference(part)), textPart(NOTES.textOnlyModel) as Part]
+      return { ...message, content }
+    }),
   )
 }
 

@@ -22,11 +22,9 @@ export async function includeUserImages(
   text: string,
   message: Message,
   source: MediaSource,
-  { supportsImages }: { supportsImages: boolean },
 ): Promise<string | ToolContentPart[]> {
   const wanted = imagesIn(message)
   if (!wanted.length) return text
-  if (!supportsImages) return `${text}\n\n${NOTES.textOnlyModel}`
 
   const parts = [textPart(text)]
   const images: ImagePart[] = []

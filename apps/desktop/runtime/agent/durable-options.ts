@@ -45,11 +45,10 @@ export function durableOptions(
       const device = await readDeviceContext(computer.status(), join(directory, 'agent-runtime'))
       return durablePrompt(texts, { canvasId, isChild: Boolean(parentId), tools, device })
     },
-    contextualInput: (message, { signal, supportsImages }) =>
-      includeUserImages(renderChatMessage(message), message, mediaSource(services, signal), {
-        supportsImages,
-      }),
-    withPictures: (messages, signal) => withPictures(messages, mediaSource(services, signal)),
+    contextualInput: (message, signal) =>
+      includeUserImages(renderChatMessage(message), message, mediaSource(services, signal)),
+    withPictures: (messages, { signal, ...model }) =>
+      withPictures(messages, mediaSource(services, signal), model),
 
     executionScope: computer.scope,
     conversationDefaults: parent => ({

@@ -6,6 +6,7 @@ import { beforeAll, expect, test, vi } from 'vitest'
 import { makeMedia } from '#media-core/testing/media'
 import { call, toolCalls } from '#tests/support/agent-client'
 import { spokenIn, useAgentDesk } from '#tests/support/agent-desk'
+import { startTextVendor } from '#tests/support/text-vendor'
 
 // What the agent is shown of a project: pictures, films, mentions and the user's own instructions.
 
@@ -54,6 +55,27 @@ test('attached pictures reach the model, a large one as a JPEG', async () => {
   await chat.say('!say changed')
   expect(picturesSent()).toEqual(sent.slice(0, 1))
   expect(JSON.stringify(desk.asked.at(-1)!.input)).toContain('b.bmp：这一轮未取得图片画面')
+})
+
+test('a picture that was sent to a model without eyes is seen by the next one', async () => {
+  const vendor = await startTextVendor()
+  await using _vendor = { [Symbol.asyncDispose]: vendor.stop }
+  const said = { choices: [{ index: 0, delta: { content: 'I see nothing' }, finish_reason: 'stop' }] }
+  const headers = { 'content-type': 'text/event-stream' }
+  vendor.reply = () => new Response(`data: ${JSON.stringify(said)}\n\ndata: [DONE]\n\n`, { headers })
+  const { id: providerId } = await desk.services.textProviders.save({
+    ...{ id: 'own', label: 'Own', protocol: 'openai-completions', apiUrl: vendor.origin, apiKey: 'sk-own' },
+    models: [{ id: 'm' }],
+  })
+  const chat = await desk.open()
+  const attachments = [{ name: 'a.png', path: 'assets/chat/a.png' }]
+  await chat.say('Look', { attachments, providerId, modelId: 'm' })
+  const told = JSON.stringify(vendor.requests.at(-1)!.body)
+  expect([told.includes('当前模型只接收文本'), told.includes('project-file:')]).toEqual([true, false])
+
+  await chat.say('Look now')
+  expect(picturesSent()).toHaveLength(1)
+  expect(JSON.stringify(desk.asked.at(-1)!.input)).not.toContain('当前模型只接收文本')
 })
 
 test('the media tools look at a film and cut it, inside the project only', async () => {
