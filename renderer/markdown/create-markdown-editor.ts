@@ -62,10 +62,11 @@ export function createMarkdownEditor({
       ...followOrigin(context.resource.path),
       transformPastedHTML: pastedToEditorHtml,
       clipboardTextSerializer: copiedText,
-      handlePaste(view, { clipboardData: data }) {
+      handlePaste(view, { clipboardData: data }, slice) {
         view.dispatch(closeHistory(view.state.tr)) // what was typed just before stays a step of its own
         return (
-          (editor.isEditable && data && putBack(data)) || pasteMarkdown(editor, data, context.resource.path)
+          (editor.isEditable && data && putBack(data)) ||
+          pasteMarkdown(editor, data, context.resource.path, slice)
         )
       },
     },
@@ -83,6 +84,8 @@ export function createMarkdownEditor({
   startInText(editor)
   fieldWriters.set(editor.view.dom, typed => typeOn(editor, typed))
   carryOrigin(editor.view.dom, context.resource.path)
+  // after the editor's own listener: what is typed next is a step of its own, too
+  editor.view.dom.addEventListener('paste', () => editor.view.dispatch(closeHistory(editor.state.tr)))
   const putBack = putBackInto(editor)
   for (const text of [...replaced, markdown]) show(text)
 

@@ -251,8 +251,8 @@ const changed: Record<string, (extension: AnyExtension) => AnyExtension> = {
 }
 
 /** Markdown's tables have one paragraph to a cell, so new lines are breaks there. */
-export const isInCell = (editor: Editor) =>
-  editor.isActive('table') && editor.state.selection.$from.depth === 4
+export const isInCell = ({ state: { selection } }: Editor) =>
+  selection.$from.depth > 3 && /^table(Cell|Header)$/.test(selection.$from.node(-1).type.name)
 
 const cellBreak = Extension.create({
   name: 'cellBreak',

@@ -95,6 +95,8 @@ function withEntities(text: string, source: string) {
     .filter(word => word.trim())
     .sort((one, other) => other.length - one.length)
   if (!plain.length) return text
-  const found = new RegExp(plain.map(RegExp.escape).join('|'), 'g')
+  // a sign that stood alone is none within an address
+  const pattern = (word: string) => (word === '&' ? '(?<!\\S)&(?!\\S)' : RegExp.escape(word))
+  const found = new RegExp(plain.map(pattern).join('|'), 'g')
   return text.replace(found, word => spelled.get(word)!)
 }

@@ -1,27 +1,21 @@
 import type { Editor } from '@tiptap/core'
-import {
-  Fragment,
-  Slice,
-  type Mark,
-  type NodeType,
-  type Node as EditorNode,
-  type ResolvedPos,
-  type Schema,
-} from '@tiptap/pm/model'
+import { Fragment, Slice, type Mark, type Node as EditorNode, type Schema } from '@tiptap/pm/model'
 import type { EditorState, Selection } from '@tiptap/pm/state'
 import { CellSelection } from '@tiptap/pm/tables'
 import { readEditorBlocks } from './editor-document.ts'
 import { isInCell } from './editor-extensions.ts'
 import { followedText } from './follow-origin.ts'
+import { isBreak, itemOf, itemsOf, pasteItems } from './paste-into-list.ts'
+import { fillCells, pasteIntoTable } from './paste-into-table.ts'
 import { fitPlainText } from './pasted-text.ts'
 
 /** Text on the clipboard is read as markdown, HTML by the editor. The answer says whether this was text. */
-export function pasteMarkdown(editor: Editor, data: DataTransfer | null, path: string) {
+export function pasteMarkdown(editor: Editor, data: DataTransfer | null, path: string, slice: Slice) {
   if (!data || !editor.isEditable) return false
   const [html, copied] = [data.getData('text/html'), data.getData('text/plain')]
   if (editor.isActive('codeBlock'))
     return !html && copied !== '' && insertCode(editor, copied.replace(/\r\n?/g, '\n'))
-  if (html) return isInCell(editor) && !/<table/i.test(html) && insertLines(editor, copied)
+  if (html) return pasteIntoTable(editor, slice) || pasteItems(editor, slice)
   const text = data.getData('text/markdown') || fitPlainText(copied)
   return text !== '' && insertMarkdown(editor, followedText(text, data, path), copied)
 }
@@ -42,18 +36,6 @@ function cellLines(schema: Schema, copied: string) {
   return [first!, ...others.flatMap(line => [schema.nodes.hardBreak!.create(), line])]
 }
 
-/** Each of the selected cells, as with a table that is copied. */
-function fillCells(editor: Editor, cells: CellSelection, words: readonly EditorNode[]) {
-  const paragraph = editor.schema.nodes.paragraph!.create(null, words)
-  return editor.commands.command(({ tr }) => {
-    cells.forEachCell(({ content }, at) => {
-      const start = tr.mapping.map(at + 1)
-      tr.replaceWith(start, start + content.size, paragraph)
-    })
-    return true
-  })
-}
-
 /**
  * One paragraph joins the line that the caret is in, with its marks; only several blocks stand by themselves. `copied`
  * is what `text` was made of.
@@ -70,13 +52,26 @@ export function insertMarkdown(editor: Editor, text: string, copied: string) {
       : readEditorBlocks(schema, text)
   const [first, ...others] = blocks
   const isParagraph = first?.type.name === 'paragraph' && !others.length
+  const pasted = new Slice(Fragment.from(blocks), 0, 0)
+  const isTable = first?.type.name === 'table' && !others.length
+  if ((isTable && pasteIntoTable(editor, pasted)) || pasteItems(editor, pasted, $from.parentOffset > 0))
+    return true
   if (selection instanceof CellSelection)
-    return fillCells(editor, selection, isParagraph ? first.children : cellLines(schema, copied))
+    return editor.commands.command(({ tr }) => {
+      fillCells(tr, selection, [[isParagraph ? first.children : cellLines(schema, copied)]])
+      return true
+    })
+  // a copied line that begins with a break is one of its own
+  const startsAnew =
+    /^\s*\n/.test(copied) &&
+    $from.parentOffset > 0 &&
+    selection.$to.pos === selection.$to.end() &&
+    !isInCell(editor)
   const isPlain = isLine && isParagraph && first.children.every(node => node.isText && !node.marks.length)
-  const item = isLine ? undefined : itemOf($from)
+  const item = isLine && !startsAnew ? undefined : itemOf($from)
   // in an empty line, a paragraph stays as it is spelled
   const isAlone = $from.parent.type === first?.type && !$from.parent.childCount && !isPlain && !item
-  if (!isParagraph || isAlone)
+  if (!isParagraph || isAlone || (startsAnew && !item))
     return (
       (isInCell(editor) && insertLines(editor, copied)) ||
       editor.commands.insertContent(Fragment.from(blocks))
@@ -125,23 +120,6 @@ function withMarksAround(words: readonly EditorNode[], { selection, storedMarks 
   return words.map(node =>
     node.mark(node.marks.reduce<readonly Mark[]>((marks, mark) => mark.addToSet(marks), around)),
   )
-}
-
-const isBreak = ({ type }: EditorNode) => type.name === 'hardBreak'
-
-function itemOf($from: ResolvedPos) {
-  const { type } = $from.node(Math.max(0, $from.depth - 1))
-  return /Item$/.test(type.name) && $from.parent.type.name === 'paragraph' ? type : undefined
-}
-
-/** In a list, each line is an item, as if it were typed. */
-function itemsOf(words: readonly EditorNode[], item: NodeType) {
-  const lines: EditorNode[][] = [[]]
-  for (const node of words)
-    if (isBreak(node)) lines.push([])
-    else lines.at(-1)!.push(node)
-  const { paragraph } = item.schema.nodes
-  return new Slice(Fragment.from(lines.map(line => item.create(null, paragraph!.create(null, line)))), 2, 2)
 }
 
 /** A heading has but one: the others stand below it. */

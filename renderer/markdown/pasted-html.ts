@@ -11,6 +11,9 @@ export function fitPastedHtml(html: string, readMarkdown: (markdown: string) => 
     marked.append(...element.childNodes)
     element.append(marked)
   }
+  dropComments(body)
+  for (const lineEnd of body.querySelectorAll('.Apple-interchange-newline')) lineEnd.remove()
+  if (!isOfEditor(body)) body.querySelectorAll('img').forEach(fitEmoji)
   for (const element of body.querySelectorAll<HTMLElement>('[style*=line-through]'))
     if (element.style.textDecorationLine.includes('line-through')) mark(element, 's')
   for (const element of body.querySelectorAll<HTMLElement>(':is(b, strong, span)[style]')) {
@@ -30,7 +33,10 @@ export function fitPastedHtml(html: string, readMarkdown: (markdown: string) => 
   body.querySelectorAll('table').forEach(fitTable)
   body.querySelectorAll('li').forEach(fitBox)
   fitLists(body)
-  if (!isOfEditor(body)) body.querySelectorAll<HTMLElement>('ol, ul').forEach(joinAbove)
+  if (!isOfEditor(body)) {
+    body.querySelectorAll('li').forEach(fitWrittenBox)
+    body.querySelectorAll<HTMLElement>('ol, ul').forEach(joinAbove)
+  }
   for (const pre of body.querySelectorAll('pre')) {
     const text = linesIn(pre)
     // browsers show text files that way, and pages their screenplays: nothing says that it is code
@@ -38,6 +44,23 @@ export function fitPastedHtml(html: string, readMarkdown: (markdown: string) => 
     else fitCode(pre, text)
   }
   return body.innerHTML
+}
+
+/** What readers of a word processor's text have written beside it, and the marks that lead there. */
+function dropComments(body: HTMLElement) {
+  for (const comments of body.querySelectorAll('[style*="mso-element:comment-list"]')) comments.remove()
+  for (const mark of body.querySelectorAll('.MsoCommentReference')) {
+    const behind = mark.nextSibling?.textContent ?? ''
+    mark.replaceWith(/^[\p{Lu}\p{Ll}\d]/u.test(behind) ? ' ' : '')
+  }
+}
+
+const EMOJI =
+  /^(?:(?=.*[\p{Extended_Pictographic}\p{RI}\u20e3])[\p{Extended_Pictographic}\p{Emoji_Component}]+|:[\w+-]+:)$/u
+
+/** Mail and chats draw them as pictures from the web. */
+function fitEmoji(picture: HTMLImageElement) {
+  if (EMOJI.test(picture.alt)) picture.replaceWith(picture.alt)
 }
 
 /** Of code or plain text: some pages break its lines by elements. */
@@ -124,12 +147,41 @@ function fitBox(item: HTMLElement) {
   if (!before.toString().trim()) item.prepend(box)
 }
 
+/** Notes and recipes have boxes that are written, also beside a real one. */
+function fitWrittenBox(item: HTMLElement) {
+  const [sign] = /^\s*(?:\[[ x]?\]|[☐☑☒▢])\s/i.exec(item.textContent) ?? []
+  if (!sign) return
+  dropStart(item, sign)
+  if (item.querySelector('[type=checkbox]')?.closest('li') === item) return
+  const box = Object.assign(item.ownerDocument.createElement('input'), { type: 'checkbox' })
+  box.toggleAttribute('checked', /[x☑☒]/i.test(sign))
+  item.prepend(box)
+}
+
 /** Such as ours, which has lists and keeps them apart. */
 const isOfEditor = (body: HTMLElement) => body.querySelector('[data-pm-slice]') !== null
 
-/** Some give each item a list of its own, which goes on with the numbers of the one above. */
+/** The element before, which may have wrappers of its own, as may the list. */
+function elementAbove(list: Element) {
+  let outer = list
+  while (!outer.previousElementSibling && outer.parentElement?.localName === 'div')
+    outer = outer.parentElement
+  let above = outer.previousElementSibling
+  while (above?.localName === 'div') above = above.lastElementChild ?? above.previousElementSibling
+  return above
+}
+
+const levelOf = (list: Element) => Number(list.querySelector('li')?.dataset.ariaLevel ?? 1)
+
+/** Some give each item a list of its own, which goes on with the numbers of the one above, or tells its level. */
 function joinAbove(list: HTMLElement) {
-  const above = list.previousElementSibling
+  let above = elementAbove(list)
+  while (above?.matches('ol, ul') && levelOf(above) < levelOf(list)) {
+    const item: Element = above.lastElementChild!
+    const inner: Element | null = item.lastElementChild
+    if (!inner?.matches('ol, ul')) return item.append(list)
+    above = inner
+  }
   if (above?.localName !== list.localName) return
   const between = list.ownerDocument.createRange()
   between.setStartAfter(above)
@@ -202,7 +254,7 @@ function dropStart(element: HTMLElement, start: string) {
 
 /**
  * Markdown's tables have headings, no widths, and one paragraph to a cell. Spreadsheets copy none of that: there, the
- * first row names the columns.
+ * first row names the columns. A single cell is its words.
  */
 function fitTable(table: HTMLTableElement) {
   const cells = [...table.rows].flatMap(row => [...row.cells])
@@ -214,7 +266,12 @@ function fitTable(table: HTMLTableElement) {
       first!.append(cell.ownerDocument.createElement('br'), ...paragraph.childNodes)
     for (const paragraph of others) paragraph.remove()
   }
-  if (table.rows.length < 2 || cells.some(({ localName }) => localName === 'th')) return
+  if (cells.length === 1 && !table.caption) {
+    const words = table.ownerDocument.createElement('div')
+    words.append(...cells[0]!.childNodes)
+    return table.replaceWith(words)
+  }
+  if (cells.some(({ localName }) => localName === 'th')) return
   for (const cell of cells) {
     cell.removeAttribute('align')
     cell.style.textAlign = ''

@@ -103,6 +103,62 @@ test.each([
   expect(became).toBe(written)
 })
 
+/** As spreadsheets copy it. */
+const rowsOf = (...rows: string[]) =>
+  `<table><col width="64">${rows.map(row => `<tr><td style="text-align:right">${row.replaceAll(' | ', '</td><td>')}</td></tr>`).join('')}</table>`
+const TASKS = '<ul><li>[ ] Milk</li><li>[x] Eggs</li></ul>'
+const TABLE = '| Nr | Who |\n| --: | --- |\n| 7 | ‸ |\n| 8 | Owl |'
+
+test.each([
+  ['Signed by ‸ today', rowsOf('Ann'), 'Signed by Ann today'],
+  ['- Bread\n- ‸', rowsOf('Ann', 'Bob'), '- Bread\n- Ann\n- Bob'],
+  ['| Who |\n| --- |\n| Old ‸ |', rowsOf('Ann'), '| Who     |\n| ------- |\n| Old Ann |'],
+  [TABLE, rowsOf('Ann'), '| Nr  | Who |\n| --: | --- |\n| 7   | Ann |\n| 8   | Owl |'],
+  [TABLE, rowsOf('9 | Ann'), '| Nr  | Who |\n| --: | --- |\n| 7   |     |\n| 9   | Ann |\n| 8   | Owl |'],
+  [TABLE, '<p>Ann <b>runs</b></p><p><br></p><p>fast</p>', 'Ann **runs**<br>fast'],
+  [TABLE, TASKS, '- [ ] Milk<br>- [x] Eggs'],
+  ['- Bread\n- ‸\n- Salt', TASKS, '- Bread\n- [ ] Milk\n- [x] Eggs\n- Salt'],
+  ['- [x] Bread‸', '<ol><li>, tea</li><li>Milk</li></ol>', '- [x] Bread, tea\n- [ ] Milk'],
+  ['The ‸ waits', '<h1>owl</h1><br class="Apple-interchange-newline">', 'The owl waits'],
+  [
+    'Soon ‸',
+    'snow <img alt="❄️" src="https://a.example/2744.png"><img alt="den" src="7.png">',
+    'Soon snow ❄️![den](7.png)',
+  ],
+  [
+    '‸',
+    '<p>Owl<span class="MsoCommentReference"><a href="#_msocom_1">[A1]</a></span>s</p><div style="mso-element:comment-list">Who?</div>',
+    'Owl s',
+  ],
+  [
+    '‸',
+    [1, 2, 1]
+      .map(
+        (level, at) => `<div><ol start="${[1, 1, 2][at]}"><li data-aria-level="${level}">Fox</li></ol></div>`,
+      )
+      .join(''),
+    '1. Fox\n   1. Fox\n2. Fox',
+  ],
+])('what other programs copy becomes part of its place: %j, %j', async (text, html, written) => {
+  const became = await page.evaluate(
+    (text, html) => {
+      const { editor } = window.edit(text)
+      editor.state.doc.descendants((node, at) => {
+        const place = node.text?.indexOf('‸') ?? -1
+        if (place >= 0) editor.commands.deleteRange({ from: at + place, to: at + place + 1 })
+        if (place >= 0) editor.commands.setTextSelection(at + place)
+      })
+      const clipboardData = new DataTransfer()
+      clipboardData.setData('text/html', html)
+      editor.view.dom.dispatchEvent(new ClipboardEvent('paste', { clipboardData, cancelable: true }))
+      return window.written
+    },
+    text,
+    html,
+  )
+  expect(became).toContain(written)
+})
+
 test('lists may be pasted behind a word of an item', async () => {
   const became = await page.evaluate(() => {
     const { editor } = window.edit('- One')

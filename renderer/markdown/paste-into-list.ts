@@ -1,0 +1,62 @@
+import type { Editor } from '@tiptap/core'
+import { Fragment, Slice, type Node as EditorNode, type NodeType, type ResolvedPos } from '@tiptap/pm/model'
+import { Selection, type Transaction } from '@tiptap/pm/state'
+import { cellsIn } from './paste-into-table.ts'
+
+/** The size of what an item has that nothing was written into. */
+const EMPTY = 2
+
+/** In a list, the items of another one are its own, and so are the cells of a column. */
+export function pasteItems({ state, commands }: Editor, slice: Slice, startsAnew = false) {
+  const { $from } = state.selection
+  const item = itemOf($from)
+  if (!item) return false
+  const paragraph = state.schema.nodes.paragraph!
+  const [list, ...others] = slice.content.content
+  const column = cellsIn(slice)
+  const isColumn = column?.every(({ length }) => length === 1)
+  if (!isColumn && (others.length || !list?.type.name.endsWith('List'))) return false
+  // a plain list has no boxes
+  if (list!.type.name === 'taskList' && item.name !== 'taskItem' && $from.node(-1).content.size === EMPTY)
+    return commands.command(({ tr }) => !!putList(tr, list!).scrollIntoView())
+  const items = isColumn
+    ? column!.map(([words]) => item.create(null, paragraph.create(null, words)))
+    : list!.children.map(({ attrs, content }) => item.create({ ...attrs, checked: !!attrs.checked }, content))
+  if (startsAnew) items.unshift(item.create(null, paragraph.create()))
+  return commands.command(
+    ({ tr }) => !!tr.replaceSelection(Slice.maxOpen(Fragment.from(items))).scrollIntoView(),
+  )
+}
+
+/** In place of an item, so that the others stand above and below. */
+function putList(tr: Transaction, list: EditorNode) {
+  const { $from } = tr.selection
+  const around = $from.node(-2)
+  const part = (from: number, to?: number) => {
+    const items = around.children.slice(from, to)
+    return items.length ? [around.copy(Fragment.from(items))] : []
+  }
+  const above = part(0, $from.index(-2))
+  const start = $from.before(-2)
+  tr.replaceWith(start, $from.after(-2), [...above, list, ...part($from.index(-2) + 1)])
+  const end = start + (above[0]?.nodeSize ?? 0) + list.nodeSize
+  return tr.setSelection(Selection.near(tr.doc.resolve(end), -1))
+}
+
+export const isBreak = ({ type }: EditorNode) => type.name === 'hardBreak'
+
+/** Of which kind the item is that the caret is in. */
+export function itemOf($from: ResolvedPos) {
+  const { type } = $from.node(Math.max(0, $from.depth - 1))
+  return /Item$/.test(type.name) && $from.parent.type.name === 'paragraph' ? type : undefined
+}
+
+/** In a list, each line is an item, as if it were typed. */
+export function itemsOf(words: readonly EditorNode[], item: NodeType) {
+  const lines: EditorNode[][] = [[]]
+  for (const node of words)
+    if (isBreak(node)) lines.push([])
+    else lines.at(-1)!.push(node)
+  const { paragraph } = item.schema.nodes
+  return new Slice(Fragment.from(lines.map(line => item.create(null, paragraph!.create(null, line)))), 2, 2)
+}
