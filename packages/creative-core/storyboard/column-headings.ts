@@ -13,11 +13,12 @@ const words = {
   description:
     '画面,画面描述,画面内容,画面说明,镜头描述,镜头内容,场景描述,描述,内容,视觉,画面与动作,visual,visuals,video,picture,action,visual description,scene description,shot description',
   dialogue:
-    '台词,旁白,对白,对话,台词旁白,台词音效,对白声音,解说,解说词,配音,口播,口播文案,voiceover,script,vo,mvo,fvo,narration,narrator,lines',
+    '台词,旁白,对白,对话,台词旁白,台词音效,对白声音,解说,解说词,配音,口播,口播文案,口播内容,セリフ,voiceover,script,vo,mvo,fvo,narration,narrator,lines',
   speaker: '说话人,角色,speakers',
   shotSize: '景别,framing,scale,size,shot type',
-  camera: '机位,机位构图,构图,角度,拍摄角度,机位与运镜,机位运镜,angle,camera angle,composition',
-  movement: '运镜,镜头运动,机位运动,运动,camera movement,camera move',
+  camera:
+    '机位,机位构图,构图,角度,拍摄角度,镜头角度,镜头语言,机位与运镜,机位运镜,angle,camera angle,composition',
+  movement: '运镜,运镜方式,镜头运动,机位运动,运动,camera movement,camera move',
   lens: '焦段与光圈,焦段,光圈,镜头参数,焦距,focal length,aperture',
   sound:
     '音效,音乐,配乐,声音,声音设计,背景音乐,bgm,audio,sfx,sound effects,sound effect,sound design,music,score',
@@ -31,7 +32,7 @@ const words = {
   end: 'end,out,tc out,end time,出点,结束,结束时间',
   notes:
     '备注,注释,注意,注意事项,提示,建议,拍摄建议,拍摄提示,制作建议,note,remarks,remark,comments,comment,tips,production notes,additional notes,negative prompt,负面提示词,反向提示词',
-  sum: '总时长,总长,合计,总计,小计,时长合计,合计时长,total,subtotal,grand total,total running time,total duration,total length,total time,total runtime',
+  sum: '总时长,总长,合计,总计,小计,时长合计,合计时长,total,subtotal,grand total,total running time,total duration,total length,total time,total runtime,итого,всего,toplam,gesamt,합계,tổng cộng,tổng,jumlah,รวม,कुल,المجموع',
   // known by these is also a heading without markdown's line below it, or a line that isn't said by anybody
   other:
     '说明,人物,地点,道具,服装,灯光,光线,风格,氛围,情绪,色调,字幕,转场,特效,location,props,characters,costume,lighting,style,mood,tone,vfx,text,on screen text,text on screen,text overlay,what happens,ratio,transition,setup time,shooting time,start of shooting,布光时间,拍摄用时',
@@ -51,11 +52,12 @@ const headings = new Map(
 export const saysNothing = (text: string) =>
   /^[\s([]*(n\/?a|none|no dialogue|无(台词|对白|旁白|对话)?)?[\s)\].。/–—-]*$/i.test(simplified(text))
 
-/** "Sound/Music" is known by the first name that says something. */
+/** "Sound/Music" is known by the first name that says something, and "Text/VO" by the one that a shot has. */
 export function headingOf(text: string) {
   if (text.trim() === '#') return 'number'
   const names = text.length < 40 ? [text, ...text.split('/')] : []
-  return names.map(name => headings.get(keyOf(name))).find(Boolean)
+  const known = names.flatMap(name => headings.get(keyOf(name)) ?? [])
+  return known.find(heading => heading !== 'other') ?? known[0]
 }
 
 /** Other words above a column may as well be those of a shot. */

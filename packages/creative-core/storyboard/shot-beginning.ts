@@ -1,6 +1,6 @@
 // i18n-ignore-file: these are words that files have
 import { SCENE_NAME } from './scene-headings.ts'
-import { cutTime, withoutMarks, type RangeReader } from './shot-times.ts'
+import { withoutMarks } from './shot-times.ts'
 import { simplified } from './simplified.ts'
 
 const NUMERAL = '[一二三四五六七八九十百]{1,5}'
@@ -14,7 +14,7 @@ const CODE = '\\d{1,4}(?:[.-]\\d{1,3})?[a-ln-rt-z]?'
 const NAME = [
   `(?:${WORDS})\\s*(?:no\\.?\\s*|#\\s*)?\\d{1,4}(?:\\.\\d{1,3})?[a-z]?\\b`,
   `(?:${WORDS}|${KINDS})\\s*:\\s*${CODE}\\s*$`,
-  `(?:${KINDS})\\s*#?\\s*\\d{1,4}(?:[.-]\\d{1,3}(?=\\s*:))?[a-z]?(?![\\d.]*\\s*[\\d米秒分次个号位倍年月日])`,
+  `(?:${KINDS})\\s*#?\\s*\\d{1,4}(?:[.-]\\d{1,3}(?=\\s*:))?[a-z]?(?![\\d.]*\\s*[米秒分次个号位倍年月日])`,
   `第\\s*\\d{1,4}\\s*个?(?:${KINDS}|画面)`,
   `(?:(?:${KINDS})\\s*${NUMERAL}|第\\s*${NUMERAL}\\s*个?(?:${KINDS}|画面)|s\\d{2,3})(?![\\p{L}\\p{N}])`,
 ].join('|')
@@ -29,14 +29,14 @@ const SIGN =
 const TICK = /^\[[ x]\]\s+/i
 
 /** How a line begins that may begin a shot, and its other words. */
-export type ShotBeginning = { sign: string; isNamed: boolean; scene: string; time: string; words: string }
+export type ShotBeginning = { sign: string; isNamed: boolean; scene: string; words: string }
 
 /** What a board tells by itself, as it counts its shots. */
 export const onlyCounts = (text: string) =>
   COUNT.test(text) || SHOT.exec(simplified(text))?.[0].length === text.length
 export const isShotNumber = (text: string) => onlyCounts(text) || CREW_CODE.test(text)
 
-export function readShotBeginning(line: string, listSign: string, filmRange: RangeReader): ShotBeginning {
+export function readShotBeginning(line: string, listSign: string): ShotBeginning {
   const [sign] = (!listSign && SIGN.exec(simplified(line))) || [listSign]
   const text = line
     .slice(listSign ? 0 : sign.length)
@@ -46,5 +46,5 @@ export function readShotBeginning(line: string, listSign: string, filmRange: Ran
   const inScene = scene ? withoutMarks(text.slice(scene.length)) : text
   const [name = ''] = SHOT.exec(simplified(inScene)) ?? []
   const words = name ? withoutMarks(inScene.slice(name.length)) : inScene
-  return { sign: sign.trim(), isNamed: name !== '', scene, ...cutTime(words, words !== text, filmRange) }
+  return { sign: sign.trim(), isNamed: name !== '', scene, words }
 }

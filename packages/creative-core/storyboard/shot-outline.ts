@@ -1,15 +1,17 @@
 // i18n-ignore-file: these are words that files have
 import type { DocumentBlock } from '#creative-core/markdown/document-blocks'
 import { headingOf, type Heading } from './column-headings.ts'
+import { timeReader, usualPlace } from './line-times.ts'
 import { isSceneHeading, isScreenplayScene } from './scene-headings.ts'
 import { readShotBeginning, type ShotBeginning } from './shot-beginning.ts'
-import { findCounts, rangeReader } from './shot-times.ts'
+import { areWhole, findCounts, isShotTime } from './shot-times.ts'
 import { simplified } from './simplified.ts'
 import { isNameOfAll } from './surroundings.ts'
 
 /** A line of a text, and what may make it the first of a shot. */
 export type OutlineLine = ShotBeginning & {
   text: string
+  time: string
   isHeading: boolean
   /** Says where the shots below it lie. */
   isPlace: boolean
@@ -24,57 +26,104 @@ export type Test = (line: OutlineLine) => boolean
 
 const ONLY_SIGNS = /^[-=_*~—–─━\s]{3,}$/
 const LABEL = /^\s*(?:【([^】]{1,30})】[:：]?|([^:：]{1,30})[:：])\s*/
-/** "4.1 A fox", or "1" above it. "3.5 km" is none. */
-const CODE = /^(\d{1,3}\.\d{1,3}(?=\s)|\d{1,3}$)\s*/
+/** "4.1 A fox", "1 A fox", "1 - 3s A fox", or "1" above it. "3.5 km" is none. */
+const CODE = /^(\d{1,3}\.\d{1,3}(?=\s)|\d{1,3}(?=$|\s+[\p{Lu}\p{Lo}]|\s*[:–—-]\s+\d))(?:\s*[:–—-])?\s*/u
+/** Of a part of the film, or of the whole: no sentence, and no words of a shot. */
+const NAME = /^[^:：]{1,40}(?<![.。!！?？…,，;；])$/
 
 export function outlineOf(blocks: readonly DocumentBlock[]): OutlineLine[] {
   const written = blocks.flatMap(({ type, text, rows, sign, depth }) =>
     [text, ...rows.map(cells => cells.filter(Boolean).join(' · '))]
       .flatMap(part => part.split('\n'))
-      .filter(line => line.trim() && !ONLY_SIGNS.test(line))
+      .filter((line, at, all) => line.trim() && !ONLY_SIGNS.test(line) && !countsSubtitle(line, all[at + 1]))
       .map((line, index) => ({
         ...{ text: line.trim(), sign: index ? '' : sign, isFirst: !index },
         ...{ isHeading: type === 'heading', depth },
       })),
   )
   const texts = written.map(({ text }) => text)
-  const codes = findCounts(texts, CODE, count => count % 1000 === 1)
-  const filmRange = rangeReader(texts)
-  const lines = written.map((line): OutlineLine => {
+  const codes = findCounts(texts, CODE, (count, last) => count === last + 1 || count % 1000 === 1)
+  const begun = written.map(line => {
     const code = codes.get(line.text) ?? ''
-    const beginning = readShotBeginning(line.text.slice(code.length), line.sign || code.trim(), filmRange)
-    const label = beginning.isNamed ? undefined : labelOf(beginning.words, line.isHeading)
-    const isPlace = !label && (line.isHeading || isSceneHeading(line.text))
-    return { ...line, ...beginning, label, isPlace }
+    return { ...line, ...readShotBeginning(line.text.slice(code.length), line.sign || code.trim()) }
   })
-  // subtitles have each one's number above its time
-  return lines.filter(
-    ({ text }, index) => !/^\d{1,4}$/.test(text) || !lines[index + 1]?.time || lines[index + 1]!.words.trim(),
+  const readTime = timeReader(begun.map(({ words }) => words))
+  const kindOf = ({ isNamed, isHeading, sign, words }: (typeof begun)[number]) =>
+    isNamed ? 'named' : labelOf(words, isHeading) ? 'label' : sign && 'item'
+  const places = new Map(
+    Array.from(Map.groupBy(begun, kindOf), ([kind, alike]) => [
+      kind,
+      kind === 'label' ? undefined : usualPlace(alike.map(({ words }) => words)),
+    ]),
+  )
+  const lines = begun.map((line): OutlineLine => {
+    const timed = readTime(line.words, line.isNamed || line.scene !== '', places.get(kindOf(line)))
+    const label = line.isNamed ? undefined : labelOf(timed.words, line.isHeading)
+    const isPlace = !label && (line.isHeading || isSceneHeading(line.text))
+    // markdown takes "3. A fox" right below other words for more of them
+    const depth = line.sign ? Math.max(1, line.depth) : line.depth
+    return { ...line, ...timed, label, isPlace, depth }
+  })
+  return withParts(lines)
+}
+
+/** Where shots have numbers as well, those of headings count scenes, and so does "一、" above "1.". */
+function withParts(lines: readonly OutlineLine[]) {
+  const isPart: Test = ({ isHeading, sign, time }) => isHeading || (/^[一-十]/.test(sign) && !time)
+  const areCounted = lines.some(line => isNumber(line) && !line.label && !isPart(line))
+  return lines.map(line =>
+    areCounted && line.sign && !line.label && isPart(line) ? { ...line, isPlace: true, sign: '' } : line,
   )
 }
 
+/** Subtitles have each one's number above its time. */
+const countsSubtitle = (line: string, next = '') =>
+  /^\d{1,4}$/.test(line.trim()) && /\d\D+\d|\D$/.test(next) && isShotTime(next)
+
 function labelOf(text: string, isHeading: boolean) {
+  const [total] = text.split(/\d/, 1) // "Total 30 s" has no colon
+  if (total !== text && headingOf(total!) === 'sum' && !/[:：]/.test(total!))
+    return { name: total!.trim(), heading: 'sum' as const, words: text.slice(total!.length) }
   const [all = '', bracketed, name = bracketed ?? (isHeading ? text : '')] = LABEL.exec(text) ?? []
   const [heading, words] = [headingOf(name), all && text.slice(all.length)]
   const isCue = heading === 'start' || heading === 'end' // "End: black" is none
   return heading && (!isCue || /\d/.test(words)) ? { name, heading, words } : undefined
 }
 
-/** Which lines begin shots. Above "Shot list:", others may list characters. */
-export function shotBeginnings(lines: readonly OutlineLine[]): Test {
+/** What the lines of a list are, if the whole of it is looked at. */
+export type ListReading = { isBeginning: Test; isPlace: Test }
+
+/** Above "Shot list:", others may list characters. */
+export function readList(lines: readonly OutlineLine[]): ListReading {
   const below = lines.slice(lines.findIndex(({ text }) => isNameOfAll(text)) + 1)
-  if (!below.length || below.length === lines.length) return findBeginnings(lines)
-  const [shots, isBeginning] = [new Set(below), findBeginnings(below)]
-  return line => shots.has(line) && isBeginning(line)
+  const film = (below.length ? below : lines).filter(({ label }) => label?.heading !== 'sum')
+  const isShot = findBeginnings(film)
+  const shots = new Set(film.filter(isShot))
+  const parts = new Set(findParts(film, line => shots.has(line)))
+  return { isBeginning: line => shots.has(line), isPlace: line => line.isPlace || parts.has(line) }
 }
+
+/** "Ceremony" may stand above the first shot and "Party" above another one, but not each shot has such a name. */
+function findParts(lines: readonly OutlineLine[], isShot: Test) {
+  const isOther: Test = line => isShot(line) || line.isPlace || line.depth > 0 || line.label !== undefined
+  const top = lines.findIndex(isShot) - 1
+  const names = lines.filter((line, at) => {
+    const next = lines[at + 1]
+    const isAbove = next && isShot(next) && (next.sign !== '' || !next.isFirst)
+    return isAbove && !isOther(line) && NAME.test(line.text)
+  })
+  const apart = names.filter(({ isFirst }) => isFirst)
+  const parts = apart.length > 1 || !top ? apart : names // a line right below a title is no title
+  const areParts = parts.length > 1 && parts[0] === lines[top] && parts[0]!.isFirst
+  return areParts && parts.length < lines.filter(isShot).length ? parts : []
+}
+
+const isNumber: Test = ({ sign }) => /[\d①-⑳一-十]/.test(sign)
 
 /** What most of the text is made of decides. Nothing for a text without any. */
 function findBeginnings(lines: readonly OutlineLine[]): Test {
   const count = (isLine: Test) => lines.filter(isLine).length
-  const isNumber: Test = ({ sign }) => /[\d①-⑳一-十]/.test(sign)
-  // where shots have numbers as well, those of headings count scenes
-  const areScenes = count(line => isNumber(line) && !line.label && !line.isHeading) > 0
-  const isItem: Test = ({ sign, label, isHeading }) => sign !== '' && !label && !(isHeading && areScenes)
+  const isItem: Test = ({ sign, label }) => sign !== '' && !label
   const isNamed: Test = line => line.isNamed
   // one item may speak of "Shot 1"
   if (count(isNamed) > (count(isItem) < 3 ? 0 : 1)) return isNamed
@@ -83,7 +132,7 @@ function findBeginnings(lines: readonly OutlineLine[]): Test {
   const isTimed: Test = ({ time }) => time !== ''
   const isTitle: Test = line =>
     line.isHeading ? isItem(line) || isTimed(line) : isTimed(line) && !line.words.trim()
-  if (count(isTitle) > 1) return isTitle
+  if (count(isTitle) > 1) return lines.find(isTitle)!.isFirst ? isTitle : firstAbove(lines, isTitle)
 
   const labelled = lines.filter(({ label }) => label)
   if (2 * labelled.length > lines.length) {
@@ -107,10 +156,36 @@ function findBeginnings(lines: readonly OutlineLine[]): Test {
   const last = lines.findLastIndex(isTimed)
   const end = lines.findIndex(({ isFirst }, index) => isFirst && index > last)
   const film = count(isTimed) > 1 ? lines.slice(lines.findIndex(isTimed), end < 0 ? undefined : end) : lines
-  if (2 * count(isTimed) > film.length) return isTimed
+  const leaveNoGap = areWhole(lines.filter(isTimed).map(({ time }) => time)) // for shots without a time
+  if (leaveNoGap || 2 * count(isTimed) > film.length) return isTimed
   if (count(({ scene }) => scene !== '') > 1) return ({ scene }) => scene !== ''
-  return count(isParagraph) > 1 ? isParagraph : ({ isHeading }) => !isHeading
+  const title = hasTitle(lines) ? lines[0] : undefined
+  const others = lines.filter(line => line !== title)
+  const areParagraphs = others.filter(isParagraph).length > 1 || isWrapped(others)
+  return line => line !== title && (areParagraphs ? isParagraph(line) : !line.isHeading)
 }
+
+/** Where times stand alone below their shots, each begins below the time of another one. */
+function firstAbove(lines: readonly OutlineLine[], isTime: Test): Test {
+  const top = lines.findIndex(isTime)
+  const start = lines.findLastIndex(({ isFirst }, at) => isFirst && at < top)
+  const film = lines.slice(start, lines.findLastIndex(isTime))
+  const shots = new Set(film.filter((_, at) => !at || isTime(film[at - 1]!)))
+  return line => shots.has(line)
+}
+
+/** It stands alone, and what is below doesn't. */
+const hasTitle = ([first, ...others]: readonly OutlineLine[]) =>
+  NAME.test(first?.text ?? '') &&
+  others.length > 1 &&
+  others[0]!.isFirst &&
+  others.every(({ isFirst }, at) => !isFirst || others[at + 1]?.isFirst === false)
+
+/** Prose whose lines were broken to fit a page: sentences go on below, and the last one ends. */
+const isWrapped = (lines: readonly OutlineLine[]) =>
+  /^\P{Ll}/u.test(lines[0]?.text ?? '') &&
+  /[.!?…]["”]?$/.test(lines.at(-1)!.text) &&
+  lines.some(({ text }, at) => /^\p{Ll}/u.test(text) && /[\p{L},]$/u.test(lines[at - 1]?.text ?? ''))
 
 /** Times such as 0:05 aren't people. */
 const SPEECH = /^\s*(?!\d+[s秒]?:)[\p{L}\p{N}]{1,16}:[^:]+$/u
@@ -120,7 +195,9 @@ const FRAMING =
 
 /** Scenes decide, unless there are shots below them; speech only where there is little else. */
 export function isScreenplay(lines: readonly OutlineLine[]) {
-  const isScene: Test = ({ text }) => isScreenplayScene(text)
+  const items = lines.filter(({ sign }) => sign)
+  const isList = items.length > 1 && !items.every(({ text }) => isScreenplayScene(text)) // "2. ext. bus stop"
+  const isScene: Test = ({ text, sign }) => isScreenplayScene(text) && !(sign && isList)
   const others = lines.filter(({ sign, time, label }) => !sign && !time && !label)
   const shots = lines.filter(line => (line.sign || line.time || line.label) && !isScene(line)).length
   const isSpeech = (text: string) => SPEECH.test(text) && !FRAMING.test(text)

@@ -5,7 +5,7 @@ import { LONGEST_SHOT_SECONDS } from './storyboard-document.ts'
 const NUMBER = '(?:\\d*[.,])?\\d+'
 /** In the languages of the app. Malay has "saat", which are hours in Turkish. */
 const SECOND =
-  '(?:秒钟?|초|วินาที|(?:s|secs?|seconds?|с|сек|секунд[аы]?|giây|detik|segundos?|saniye|sn|सेकंड|सेकंद|সেকেন্ড|سیکنڈ|வினாடி(?:கள்)?|సెకన్లు|ਸਕਿੰਟ|ثانية|ثوان|ثانیه)(?![a-zа-яё]))'
+  '(?:秒钟?|초|วินาที|(?:s|secs?|seconds?|sek|sekunden|secondes|с|сек|секунд[аы]?|giây|detik|segundos?|saniye|sn|सेकंड|सेकंद|সেকেন্ড|سیکنڈ|வினாடி(?:கள்)?|సెకన్లు|ਸਕਿੰਟ|ثانية|ثوان[يٍ]?|ثانیه)(?![a-zа-яё]))'
 const MINUTE =
   '(?:分钟?|분|นาที|(?:mins?|minutes?|мин|минут[аы]?|phút|menit|minit|minuto|dakika|dk|मिनट|मिनिटे|মিনিট|منٹ|நிமிடம்|నిమిషాలు|ਮਿੰਟ|دقيقة|دقیقه)(?![a-zа-яё]))'
 const UNIT = `[:"″]|${SECOND}|${MINUTE}`
@@ -22,28 +22,16 @@ const RANGE = new RegExp(`^[\\s([【]*${SPAN}\\s*[)\\]】]?`, 'i')
 const IN_MINUTES = new RegExp(`\\d${MINUTES}`, 'i')
 const HAS_UNIT = new RegExp(UNIT, 'i')
 const CLOCK = /^\d+:\d\d$/
-/** With a unit that means nothing else: "5 m" may be metres. */
-const LENGTH = `(?:约|大约|about\\s|approx\\.?\\s?|ca\\.?\\s)?(?=\\d)(?:${NUMBER}\\s*${MINUTE}\\s*)?(?:${NUMBER}\\s*(?:${SECOND}|["″]))?`
-/** "(5-6)" may tell how old they are. */
-const BRACKETED = `\\s*[([【](?=[^)\\]】]{0,30}?(?:${UNIT}))\\s*(?:${SPAN}|${LENGTH})\\s*[)\\]】]`
-const BEFORE_MARK = new RegExp(`^\\s*${LENGTH}(?=\\s*(?:$|[,:|\\])】–—-]))`, 'i')
-/** "3s | 4s" and "2, 3s" are no time of a shot. */
-const NO_LIST = `(?<!\\d\\s?${SECOND}?\\s?)`
-/** "Mara, 30s" tells how old she is, and prose may well end with ", 3 seconds". */
-const BEFORE_TIME = '\\s*[|·•–—]|\\s-\\s|\\s*[,;、](?!\\s*(?:[2-9]0s|[\\d.]+\\s*(?:second|minute)s?[.;]?$))'
-/**
- * "[0-3s] A fox", "3s, a fox", "[Hook 0-3s] A fox", "A fox (3s)", "A fox. Duration: 3s", "A fox | 3s | rain", "A fox — 3s",
- * "(wide, 3s)", "Wide, 3s: A fox", "A fox, 3s" and "狐狸，3秒". Prose may well begin with "3 seconds".
- */
-const BETWEEN_MARKS = new RegExp(
+/** "It shows 10 seconds — 4s" has no range. */
+const NO_RANGE = '(?!\\d+ ?[a-zа-я]{5,}\\W{1,3}\\d+ ?[a-zа-я]{1,3}(?!\\p{L}))'
+const LENGTH = `${NUMBER}\\s*(?:${MINUTE}(?:\\s*${NUMBER}\\s*${SECOND})?|${SECOND}|["″])`
+/** What stands by itself, unlike "3秒后", and may tell a length. "5 m" may be metres. */
+const TOLD = new RegExp(
   [
-    `^${BRACKETED}|${BRACKETED}(?=\\s*(?:$|[:–—-]))`,
-    `^${LENGTH}(?<!(?:second|minute)s?)(?=\\s*[,:–—-](?!\\s*\\d))`,
-    `(?<=^[[【]\\D{1,20})\\s*(?=[^\\]】]*?(?:${UNIT}))${SPAN}(?=[\\]】])`,
-    `(?<=[\\p{L}\\p{N}\\p{P}])[\\s,;([]{1,3}(?:duration|时长)\\s*:\\s*${LENGTH}\\s*[)\\].。]{0,3}`,
-    `${NO_LIST}(?:${BEFORE_TIME})\\s*${LENGTH}(?:(?=\\s*(?:[|·•–—)\\]】:]|\\s-\\s))|[。.;]?$)`,
-  ].join('|'),
-  'iu',
+    '(?<![\\p{L}\\p{N}]|\\d[.,:])(?:(?<=\\S.?)(?:duration|时长)\\s*:\\s*)?(?:约|大约|(?:about|approx\\.?|ca\\.?)\\s)?',
+    `(?=[\\d第]|(?<![^\\s([【]):)(?:${NO_RANGE}第?${TIME}${TO}${TIME}|${LENGTH}|\\d{0,2}:[0-5]\\d)(?![\\p{L}\\p{N}]|:\\d)`,
+  ].join(''),
+  'giu',
 )
 
 /** After 6:00, what a clock shows by itself is rather an hour, or 9:16. */
@@ -68,6 +56,14 @@ function rangeAt(text: string) {
   const [, unit = ''] = /^[\d.,]+(\D*)$/.exec(second) ?? [] // in "1-2 min" it is that of both
   const from = secondsOf(/^[\d.,]+$/.test(first) ? first + unit : first)
   return { all, first, to, second, from, end: secondsOf(second) }
+}
+
+/** Whether each begins where the one before ends. */
+export function areWhole(times: readonly string[]) {
+  const ranges = times.map(time => rangeAt(simplified(time)))
+  return (
+    ranges.length > 1 && ranges.every((range, at) => range && (!at || range.from === ranges[at - 1]!.end))
+  )
 }
 
 const length = (from: number, end: number) => (end > from ? Number((end - from).toFixed(6)) : undefined)
@@ -98,7 +94,7 @@ const START = /^[([【]?(\d{1,2}(?::\d\d){1,2})(?:[)\]】]|(?=\s|[:,|–—-]|$)
 export type RangeReader = ReturnType<typeof rangeReader>
 /** How many signs of each line tell the time of its shot. Those of "5-6 men" and "9:00 - 17:00 Office" don't. */
 export function rangeReader(lines: readonly string[] = []) {
-  const starts = findCounts(lines, START, count => !count)
+  const starts = findCounts(lines, START, (count, last) => (last < 0 ? !count : count > last))
   let last = 0
   return (text: string) => {
     const range = rangeAt(simplified(text))
@@ -125,31 +121,26 @@ export const isShotTime = (text: string) =>
   !saysMoreThanTime(text) &&
   (shotLengths([text])[0] ?? 0) <= LONGEST_SHOT_SECONDS
 
-/** Takes the time out of a shot's first line. What is in the midst of a sentence is none. */
-export function cutTime(line: string, isNamed: boolean, filmRange: RangeReader) {
-  const text = simplified(line)
-  const size = filmRange(line) ?? ((isNamed && BEFORE_MARK.exec(text)?.[0].length) || 0)
-  const found = !size && /\d/.test(text) && BETWEEN_MARKS.exec(text)
-  const { 0: time, index } = found || { 0: text.slice(0, size), index: 0 }
-  if (!isShotTime(time)) return { time: '', words: line }
-  const [before, after] = [line.slice(0, index), line.slice(index + time.length)]
-  const joint = /^\s*([:,。\]】]|$)/.test(simplified(after)) ? '' : ' '
-  const words = before.trim() ? before + joint + after.trim() : withoutMarks(after)
-  return { time: time.replace(/^[\s,;]+/, ''), words }
-}
+/** The times in a line that may be those of its shot. */
+export const timesIn = (text: string) =>
+  Array.from(text.matchAll(TOLD)).filter(([time]) => HAS_UNIT.test(time) && !isHour(time) && isShotTime(time))
 
 /** What stands behind a name or a time. */
 export const withoutMarks = (text: string) =>
   text.slice(/^\s*[\])】]?\s*[:,、.|–—-]*\s*/.exec(simplified(text))![0].length)
 
 /** What lines begin with if it grows from line to line, such as "0:00" and "0:05", or "4.1" and "4.2". */
-export function findCounts(lines: readonly string[], form: RegExp, isFirst: (count: number) => boolean) {
+export function findCounts(
+  lines: readonly string[],
+  form: RegExp,
+  isNext: (count: number, last: number) => boolean,
+) {
   const found = lines.flatMap(line => {
     const [all, count] = form.exec(simplified(line)) ?? []
     return all ? { line, all, parts: count!.split(/[.:]/).map(Number) } : []
   })
   const counts = found.map(({ parts }) => parts.reduce((sum, part) => 1000 * sum + part))
-  const grow = counts.every((count, index) => (index ? count > counts[index - 1]! : isFirst(count)))
+  const grow = counts.every((count, index) => isNext(count, counts[index - 1] ?? -1))
   return new Map(grow && found.length > 1 ? found.map(({ line, all }) => [line, all]) : [])
 }
 

@@ -2,7 +2,7 @@ import { documentText } from '#creative-core/document-text'
 import { readDocument, tableOf, type DocumentBlock } from '#creative-core/markdown/document-blocks'
 import { headingOf } from './column-headings.ts'
 import { readJsonList, readSheet } from './sheets.ts'
-import { isScreenplay, outlineOf, shotBeginnings } from './shot-outline.ts'
+import { isScreenplay, outlineOf, readList } from './shot-outline.ts'
 import { openColumns, shotsOfRows } from './shot-rows.ts'
 import { filled } from './sorted-rows.ts'
 import { storyboardShotLimit } from './storyboard-document.ts'
@@ -34,7 +34,7 @@ export function importStoryboardText(given: string, usualSeconds: number, format
   if (!rows.length) {
     const lines = outlineOf(blocks)
     if (format === 'auto' && isScreenplay(lines)) return screenplay()
-    rows = shotsInLines(lines, shotBeginnings(lines), columns)
+    rows = shotsInLines(lines, readList(lines), columns)
   }
   if (rows.length > storyboardShotLimit) throw storyboardError('shotLimit')
   // a board without shots would be no success

@@ -1,8 +1,9 @@
 import type { DocumentBlock } from '#creative-core/markdown/document-blocks'
 import { headingOf, saysNothing, type Heading } from './column-headings.ts'
 import { isShotNumber, onlyCounts, readShotBeginning } from './shot-beginning.ts'
+import { timeReader, type TimeReader } from './line-times.ts'
 import type { OwnColumns, ShotRow } from './shot-rows.ts'
-import { areTimes, cutTime, isHour, rangeReader, saysMoreThanTime, type RangeReader } from './shot-times.ts'
+import { areTimes, isHour, saysMoreThanTime } from './shot-times.ts'
 import { filled, sortRows, type Cells } from './sorted-rows.ts'
 import { storyboardFields, storyboardTextFields } from './storyboard-document.ts'
 import { exportedColumn, exportedReferences } from './storyboard-table.ts'
@@ -59,7 +60,7 @@ function columnReader(names: Cells, rows: readonly Cells[], own: OwnColumns) {
   const width = rows.reduce((most, { length }) => Math.max(most, length), names.length)
   const written = Array.from({ length: width }, (): string[] => [])
   for (const row of rows) row.forEach((cell, index) => cell.trim() && written[index]!.push(cell.trim()))
-  const filmRange = rangeReader(written.flat())
+  const readTime = timeReader(written.flat())
   const headings = names.map(headingOf)
   const isFramed = headings.includes('description') && !headings.includes('shotSize')
   const columns = written.map((cells, index): Column => {
@@ -68,7 +69,7 @@ function columnReader(names: Cells, rows: readonly Cells[], own: OwnColumns) {
     const areNumbers = !index && width > 1 && cells.every(isNumber)
     let heading = headings[index] ?? (areNumbers ? 'number' : undefined)
     // "Shot" may as well stand above "Wide", or above what is seen
-    if (heading === 'number' && cells.length && !cells.some(cell => tellsNumber(cell, filmRange)))
+    if (heading === 'number' && cells.length && !cells.some(cell => tellsNumber(cell, readTime)))
       heading = isFramed ? 'shotSize' : undefined
     return { index, name, heading, cells }
   })
@@ -104,9 +105,9 @@ function columnReader(names: Cells, rows: readonly Cells[], own: OwnColumns) {
     const texts = row.flatMap((cell, index) => readers[index]!(cell))
     let time = times.flatMap(({ index }) => row[index] || []).join(' - ')
     // where no column tells it, it may stand behind the shot's number or among its words, as in a list
-    time ||= readShotBeginning(row[number] ?? '', '', filmRange).time
+    time ||= readTime(readShotBeginning(row[number] ?? '', '').words, true).time
     for (const [at, [place, text]] of texts.entries()) {
-      const told = !time && place === 'description' && cutTime(text, false, filmRange)
+      const told = !time && place === 'description' && saysMoreThanTime(text) && readTime(text, false)
       if (told && told.time) [time, texts[at]] = [told.time, [place, told.words]]
     }
     const isRead = row[references]?.startsWith('[')
@@ -114,9 +115,9 @@ function columnReader(names: Cells, rows: readonly Cells[], own: OwnColumns) {
   }
 }
 
-function tellsNumber(cell: string, filmRange: RangeReader) {
-  const { sign, isNamed, words } = readShotBeginning(cell, '', filmRange)
-  return sign !== '' || isNamed || isShotNumber(words)
+function tellsNumber(cell: string, readTime: TimeReader) {
+  const { sign, isNamed, words } = readShotBeginning(cell, '')
+  return sign !== '' || isNamed || isShotNumber(readTime(words, false).words)
 }
 
 /** The column with the lengths of shots, or those with their beginnings and ends. */

@@ -1,13 +1,17 @@
 // i18n-ignore-file: these are words that files have
 import { saysNothing } from './column-headings.ts'
 import type { OwnColumns, ShotRow } from './shot-rows.ts'
-import type { OutlineLine, Test } from './shot-outline.ts'
+import type { ListReading, OutlineLine, Test } from './shot-outline.ts'
 import { isShotTime, saysMoreThanTime, areTimes } from './shot-times.ts'
 import { storyboardTextFields } from './storyboard-document.ts'
 import { readSurroundings } from './surroundings.ts'
 
 /** The shots of a text without tables: each has all lines from its first one up to the next. */
-export function shotsInLines(lines: readonly OutlineLine[], isBeginning: Test, columns: OwnColumns) {
+export function shotsInLines(
+  lines: readonly OutlineLine[],
+  { isBeginning, isPlace }: ListReading,
+  columns: OwnColumns,
+) {
   const rows: ShotRow[] = []
   const around = readSurroundings(columns)
   let shot: ReturnType<typeof openShot> | undefined
@@ -17,8 +21,8 @@ export function shotsInLines(lines: readonly OutlineLine[], isBeginning: Test, c
   const end = lines.slice(lines.findIndex(isBeginning), last).some(isApart) ? lines.length : last
   for (const [index, line] of lines.entries()) {
     if (isBeginning(line)) rows.push((shot = openShot(line, around.take(), columns)).row)
-    else if (line.isPlace || (index > end && isApart(line) && shot?.isTold())) shot = undefined
-    if (!shot) around.read(line.text, line.isPlace)
+    else if (isPlace(line) || (index > end && isApart(line) && shot?.isTold())) shot = undefined
+    if (!shot) around.read(line.text, isPlace(line))
     else if (!isBeginning(line)) shot.add(line)
   }
   rows.at(-1)?.texts.push(...around.takeRest())
