@@ -70,6 +70,7 @@ async function append(text: string, field = '.textNodeMarkdown[contenteditable=t
   await app.press('Control', 'End')
   await app.page.keyboard.type(text)
 }
+const leaveField = () => app.page.evaluate(() => (document.activeElement as HTMLElement).blur())
 /** This once, so that the next file of its kind asks again. */
 async function openWith(viewer: string) {
   await click(`[role=radiogroup] [value=${viewer}]`)
@@ -587,6 +588,8 @@ test('the text of a node is edited in both panels, and its tab goes with it', as
   await append('!')
   await call('getDocument') // whoever writes hasn't left because of that
   await expect(call('undoCanvas')).rejects.toThrow('手动操作')
+  await expect(call('deleteNodes', { nodeIds: ['story'] })).rejects.toThrow('手动操作')
+  await leaveField()
   await call('deleteNodes', { nodeIds: ['story'] })
   await expect.poll(() => texts('.editor-tab')).toEqual([])
   await showPanel('canvas')
@@ -616,6 +619,8 @@ test('agents open, write, move and close documents, but not over newer typing', 
   expect(await call('getDocument')).toMatchObject({ documentId, text: `${text}?` })
   await call('writeDocument', { documentId, text: 'by the agent', expectedText: `${text}?` })
   await expect(call('moveDocument', { target: 'ext/copy.md' })).rejects.toThrow('受保护')
+  await expect(call('moveDocument', { target: 'drafts/c.md' })).rejects.toThrow('手动操作')
+  await leaveField()
   const { document } = await call('moveDocument', { target: 'drafts/c.md' })
   expect(document.selection).toEqual({ filePath: 'drafts/c.md', label: 'c.md' })
   expect(await stored('drafts/c.md')).toBe('by the agent')

@@ -303,12 +303,19 @@ test('beside an agent, whoever writes goes on writing, and no key does anything 
   for (const [name, args] of [
     ['selectNodes', ...nodes],
     ['undoCanvas', {}],
+    ['deleteNodes', { nodeIds: [own] }],
+    ['deleteCanvas', { canvasId: 'Typing.json' }],
+    ['nodeTools', { nodeId: own, name: 'node:setText', args: { text: 'over it' } }],
   ] as const)
     await expect(agent.call(name, args)).rejects.toThrow('手动操作')
   await typing
   expect(await field!.evaluate(({ textContent }) => textContent)).toBe('all that is typed stays here')
 
   await app.page.keyboard.press('Escape')
+  await agent.call('groupNodes', ...nodes)
+  await app.page.waitForSelector(`.selected[data-id="${own}"]`) // the next key is still for that
+  for (let steps = 0; steps < 2; steps++) await agent.call('undoCanvas') // two groups; what was typed lies between them
+  await app.page.waitForSelector(`[data-id="${own}"] ::-p-text(all that is typed stays here)`)
   await agent.call('selectNodes', ...nodes)
   const before = await nodeCount()
   await agent.call('workspaceFiles', { action: 'writeText', path: 'typed.md', content: '' })
