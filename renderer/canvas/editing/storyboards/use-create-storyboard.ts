@@ -79,7 +79,8 @@ export function useCreateStoryboard() {
       )
       return owner
     })
-    void (byAgent ? showToUser : showNodes)(graph, [id])
+    const isKept = byAgent && graph.getSelectedNodes.value.length > 0 // whoever has chosen something goes on with that
+    void (isKept ? showToUser : showNodes)(graph, [id])
     return {
       storyboardNodeId: id,
       nodeIds: [id],
