@@ -24,4 +24,5 @@ export async function cancelJobs(jobs: readonly UnfinishedJob[]) {
   if (!left.every(job => hasEnded(job) || isGivenUp(job) || job.status === 'saving')) throw stillWorking()
 }
 
-export const stillWorking = () => failure('节点正在处理任务，请等它完成或先取消。', 409)
+export const stillWorking = () =>
+  failure('节点正在处理任务，请等它完成；也可以先取消，但已经开始的生成仍会扣费。', 409)
