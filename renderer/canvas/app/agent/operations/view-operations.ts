@@ -59,7 +59,7 @@ async function step(
   refusal: string,
 ) {
   const { history, graph } = canvas
-  assertNobodyWrites(graph.vueFlowRef.value) // the last step would be their words
+  assertNobodyWrites(graph.vueFlowRef.value) // what goes may be where they write
   history.commit()
   if (!history[possible].value) throw failure(refusal, 409)
   await history[way]('agent')
