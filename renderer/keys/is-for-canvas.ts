@@ -91,3 +91,13 @@ function isLeftByField(event: Event) {
   const { editor } = target // has had the key by now, and marks it as done in any case
   return editor !== undefined && editor.isEmpty && !editor.can().undo() && !editor.can().redo()
 }
+
+/** In an empty text, Delete would be a step that changes nothing, and undo would take that back in place of the node. */
+function skipEmptyStep(event: KeyboardEvent) {
+  const { editor } = event.target as TiptapEditorHTMLElement
+  const { content, firstChild } = editor?.state.doc ?? {}
+  if (event.key === 'Delete' && content?.size === 2 && firstChild?.type.name === 'paragraph')
+    event.preventDefault()
+}
+
+if (globalThis.document) addEventListener('keydown', skipEmptyStep, { capture: true })

@@ -255,6 +255,25 @@ test('a click on one of several selected nodes chooses it; with Shift, it leaves
   await expect.poll(selected).toEqual(['a', 'c'])
 })
 
+test('from the port of each of several selected nodes a wire can be drawn, and they are dragged together', async () => {
+  await show('selected-wires.json', three)
+  await drag([100, 120], [1300, 700])
+  const port = async (id: string, side: string): Promise<[number, number]> => {
+    const { x, y } = (await (await page.$(`[data-id=${id}] .node-port.${side}`))!.boundingBox())!
+    return [x + 3, y + 3]
+  }
+  const before = await look()
+  await drag(await port('a', 'source'), await port('c', 'target'))
+  await expect.poll(look).toEqual([...before.slice(0, -1), 3])
+
+  const [x, y] = await port('a', 'source')
+  await drag([x - 40, y], [x - 40, y + 60])
+  const heights = (all: typeof before) => all.slice(0, -1).map(node => Number(String(node).split(' ')[2]))
+  const [a, b, c] = heights(await settled(look))
+  expect(a).toBeGreaterThan(50)
+  expect([b, c]).toEqual([a, a! + 100])
+})
+
 test('an arrangement can be taken back alone, after other changes', async () => {
   await show('arranged.json', three)
   const before = await look()
@@ -420,6 +439,9 @@ test('keys go by their letter, and those of a search never reach the nodes', asy
   await press('Backspace')
   expect(await page.$eval('.node-browser input', field => (field as HTMLInputElement).value)).toBe('h')
   expect(await look()).toHaveLength(4)
+  for (const _ of ['the word', 'the search']) await press('Escape')
+  await press('Backspace')
+  await expect.poll(look).toHaveLength(3)
 })
 
 test('after a press on what stands beside the nodes, keys are for the canvas', async () => {
@@ -558,6 +580,16 @@ test('a new text takes the keys at once, also after a double click on its entry'
   await expect
     .poll(() => page.$eval('.selected .text-body', body => (body as HTMLElement).innerText.trim()))
     .toBe('h: hello there')
+})
+
+test('Delete in a text in which nothing was written leaves undo to the canvas', async () => {
+  await show('nothing.json', three)
+  await control(page, '添加节点').click()
+  await control(page, '文本', 'menuitem').click()
+  await page.waitForSelector('.selected .textNodeMarkdown:focus')
+  await press('Delete')
+  await press('Control', 'KeyZ')
+  await expect.poll(look).toHaveLength(4)
 })
 
 test.each(['文本', '图片', '视频'])(

@@ -2,9 +2,11 @@ import { useEventListener } from '@vueuse/core'
 import { watch } from 'vue'
 import { selectOnly, type CanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
 
+const FRAME = '.vue-flow__nodesselection-rect'
+
 /**
  * Several nodes that were selected one by one get the same frame around them as those selected by a drag. It lies over
- * them, so that they are dragged together, but a click goes to what is under it.
+ * them, so that they are dragged together, but a click goes to what is under it, and wires are drawn from its ports.
  */
 export function useSelectionBox(graph: CanvasGraph) {
   const { getSelectedNodes, userSelectionActive, nodesSelectionActive } = graph
@@ -18,7 +20,7 @@ export function useSelectionBox(graph: CanvasGraph) {
   )
 
   useEventListener(graph.vueFlowRef, 'click', ({ target, clientX, clientY }) => {
-    if (!(target as Element).matches('.vue-flow__nodesselection-rect')) return
+    if (!(target as Element).matches(FRAME)) return
     const under = document
       .elementsFromPoint(clientX, clientY)
       .map(element => element.closest('.vue-flow__node'))
@@ -28,5 +30,15 @@ export function useSelectionBox(graph: CanvasGraph) {
     else if (!graph.multiSelectionActive.value) selectOnly(graph, [node])
     else selectOnly(graph, node.selected ? others : [...others, node])
     nodesSelectionActive.value = getSelectedNodes.value.length > 1
+  })
+
+  /** While the pointer is on a port, the frame lets it through. */
+  let open: HTMLElement | undefined
+  useEventListener(graph.vueFlowRef, 'pointermove', ({ target, buttons, clientX, clientY }) => {
+    const frame = open ?? (target as HTMLElement)
+    if (buttons || !frame.matches(FRAME)) return
+    const isOnPort = document.elementsFromPoint(clientX, clientY).some(under => under.matches('.node-port'))
+    frame.style.pointerEvents = isOnPort ? 'none' : ''
+    open = isOnPort ? frame : undefined
   })
 }
