@@ -144,7 +144,8 @@ test('a picture is the reference of the next, by wire and by name, and tags foll
   const fromDevice = control(page, 'From this device', 'menuitem')
   const [chooser] = await Promise.all([page.waitForFileChooser(), fromDevice.click()])
   await chooser.accept([file])
-  await expect.poll(prompt).toMatch(/Image 3$/)
+  await page.keyboard.type('at night') // while it is still being read
+  await expect.poll(prompt).toMatch(/Image 3\sat night$/)
 })
 
 async function drawWire(from: ElementHandle, x: number, y: number) {

@@ -3,13 +3,14 @@ import type { Ref } from 'vue'
 import { failure } from '#contracts/errors'
 import type { CanvasPoint } from '#creative-core/canvas-document'
 import type { OpenCanvas } from '#renderer/canvas/core/commands/canvas-command'
+import { nodeEventsOf } from '#renderer/canvas/core/node/node-events'
 import { findPort } from '#renderer/canvas/core/ports/node-ports'
 import { isDataTypeCompatible } from '#renderer/canvas/core/ports/typed-values'
-import { showNodes } from '#renderer/canvas/editing/placing/show-nodes'
+import { nodeSelector, showNodes } from '#renderer/canvas/editing/placing/show-nodes'
 import { characterImageFiles, type Character } from '#renderer/characters'
 import { pastedFiles, type WorkspaceFileClient } from '#renderer/files'
 import { translateUi } from '#renderer/i18n'
-import { isForCanvas } from '#renderer/keys'
+import { isFieldAwaited, isForCanvas } from '#renderer/keys'
 import { showErrorToast, pickFiles } from '#renderer/kit'
 import { isOfDocument, readOrigin } from '#renderer/markdown'
 import { readClipboardMediaFiles } from './clipboard-media.ts'
@@ -113,12 +114,13 @@ export function useMediaIntake({ canvas, element, active, files }: MediaIntakeOp
   })
 
   on('quor-canvas-add-asset', ({ path }) => void (path && importAsset(path)))
-  on('quor-canvas-add-reference', ({ nodeId, accept }) => {
+  on('quor-canvas-add-reference', async ({ nodeId, accept }) => {
     const taken = inputTypes(canvas, nodeId).filter(type => !accept?.length || accept.includes(type))
-    void importBeside(nodeId, taken, made => {
+    await importBeside(nodeId, taken, made => {
       connectReferences(canvas, made, nodeId)
       void showNodes(canvas.graph, [nodeId], { gently: true }) // its panel has grown
     })
+    if (isFieldAwaited(nodeSelector(nodeId))) nodeEventsOf(canvas.graph, nodeId).emit('write')
   })
   on('quor-canvas-import-beside', ({ nodeId, accept, done }) =>
     importBeside(nodeId, accept, made => done?.(made.map(({ id }) => id))),
