@@ -8,6 +8,7 @@ import { newCameraPlan } from '#director-document/plans/plan-list'
 import { emptyDirectorDocument, type DirectorDocument } from '#director-document/schema/document'
 import { expectAccessible } from '#tests/support/accessibility'
 import { openDirectorDesk, STAGE, type DirectorDesk } from '#tests/support/director-desk'
+import { holdWrites } from '#tests/support/hold-writes'
 import { outOfReach } from '#tests/support/out-of-reach'
 
 // each has a desk of its own, so that a second try begins as the first did
@@ -257,6 +258,66 @@ test('undo is for what is being typed, then for the stage, wherever somebody has
   await press('Control', 'z')
   await size().toBe(1)
   await place(0)
+})
+
+test('number after number, step after step and a press count while the stage saves, and no actor goes', async () => {
+  const { page, press } = app
+  const document = emptyDirectorDocument()
+  document.scene.objectList = [{ ...newMannequinRecord('ann'), name: 'Ann' }]
+  const frames = [0, 1, 2, 3].map(time => ({ time, position: vector(), rotation: vector() }))
+  const walk = { ...newCameraPlan(document.scene.sceneConfig, 'Walk'), id: 'walk' }
+  document.plans = [{ ...walk, tracks: [{ objectId: 'ann', frames }] }]
+  await app.beginStage('numbers', document, STAGE, { selectedPlanId: 'walk' })
+  await app.openEditor()
+  const steps = async () => {
+    for (let step = 0; step < 5; step++) await press('ArrowUp')
+  }
+  const plan = <Part>(pick: (plan: DirectorDocument['plans'][0]) => Part) =>
+    app.stored(({ plans }) => pick(plans[0]!))
+  const times = () => plan(({ tracks }) => tracks[0]!.frames.map(({ time }) => time))
+
+  await app.use('展开项目资产', 'Ann')
+  await page.locator('[aria-label="位置 X"]').click({ count: 3 })
+  let save = await holdWrites(page)
+  await steps()
+  await save.evaluate(go => go())
+  await steps()
+  await app.stored(stage => actor(stage).position.x).toBe(1)
+
+  await app.use('角色录帧模式')
+  await page.locator('.objectProperties [aria-label="位置 X"]').click({ count: 3 })
+  save = await holdWrites(page)
+  for (const key of ['2', 'Tab', '1', '3', 'Backspace', 'Tab', '3', 'Tab'] as const) await press(key)
+  await steps()
+  await save.evaluate(go => go())
+  await plan(({ tracks }) => tracks[0]!.frames[0]).toMatchObject({
+    position: vector(2, 1, 3),
+    rotation: { x: expect.closeTo((25 * Math.PI) / 180) },
+  })
+
+  await app.idle()
+  await page.locator('.lane.is-object .keyframe:last-child').click()
+  await press('Delete')
+  await times().toEqual([0, 1, 2])
+  await app.idle()
+  await page.locator('.lane.is-object .keyframe:last-child').click()
+  await app.use('删除关键帧')
+  await times().toEqual([0, 1])
+  await app.idle()
+  await press('Delete')
+
+  await page.locator('[aria-label="动画总时长"]').click({ count: 3 })
+  save = await holdWrites(page)
+  await page.keyboard.type('0.5')
+  const { x, y } = await boxOf('.exportVideoButton')
+  await page.mouse.move(x + 9, y + 9)
+  await page.mouse.down()
+  await page.waitForSelector('.exportVideoButton:disabled')
+  await page.mouse.up()
+  await save.evaluate(go => go())
+  await app.saved('Walk')
+  await plan(({ duration }) => duration).toBe(0.5)
+  await app.stored(({ scene }) => scene.objectList.length).toBe(1)
 })
 
 test('an agent takes neither the actor in somebody’s hand, nor a number that is typed, nor the selection', async () => {

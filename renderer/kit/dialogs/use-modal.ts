@@ -63,8 +63,16 @@ export function useModal({ busy, close, focusFirst }: ModalOptions) {
     if (target !== panel.value) pressed = (target as HTMLElement).closest('button:focus-visible') ?? undefined
   })
   useEventListener(panel, 'pointerdown', () => (pressed = undefined), { capture: true })
+  // Leaving a field may begin work before the next control has the focus. That one is to get it, then or afterwards.
+  let next: HTMLElement | null = null
+  useEventListener(panel, 'blur', event => (next = event.relatedTarget as HTMLElement | null), {
+    capture: true,
+  })
+  useEventListener(panel, 'focusout', () => (next = null), { capture: true })
   watch(busy, async () => {
     await nextTick()
+    if (next && !next.matches(':disabled')) return
+    if (next) [pressed, next] = [next, null]
     if (document.activeElement === panel.value || !panel.value?.contains(document.activeElement))
       (pressed?.isConnected && !pressed.matches(':disabled') ? pressed : panel.value)?.focus({
         preventScroll: true,
@@ -95,10 +103,15 @@ export function useModal({ busy, close, focusFirst }: ModalOptions) {
     const shown = [...panel.value!.querySelectorAll<HTMLElement>(CONTROLS)].filter(
       control => control.getClientRects().length && (control.tabIndex >= 0 || control.isContentEditable),
     )
-    const edge = event.shiftKey ? shown[0] : shown.at(-1)
-    if (shown.length && document.activeElement !== edge && document.activeElement !== panel.value) return
+    if (event.shiftKey) shown.reverse()
+    const isOnPanel = document.activeElement === panel.value
+    if (shown.length && document.activeElement !== shown.at(-1) && !isOnPanel) return
     event.preventDefault()
-    ;(event.shiftKey ? shown.at(-1) : shown[0])?.focus()
+    // from a button that is still disabled, one goes on
+    const way = event.shiftKey ? Node.DOCUMENT_POSITION_PRECEDING : Node.DOCUMENT_POSITION_FOLLOWING
+    const ahead =
+      isOnPanel && shown.find(control => pressed && pressed.compareDocumentPosition(control) & way)
+    ;(ahead || shown[0])?.focus()
   }
 
   return { dismiss, onKeydown }

@@ -21,7 +21,10 @@ export function useObjectForm({ recording, selection }: EditorStore, id: string)
     }),
   }))
   const values = shallowRef<ObjectEdit>(stored.value)
-  watch(stored, () => members.value.length && (values.value = stored.value))
+  /** Until the last edit has been saved, the document is behind what was entered. */
+  let pending = 0
+  const showStored = () => void (!pending && members.value.length && (values.value = stored.value))
+  watch(stored, showStored)
 
   function preview(fields: Partial<ObjectEdit>) {
     values.value = { ...values.value, ...fields }
@@ -30,9 +33,10 @@ export function useObjectForm({ recording, selection }: EditorStore, id: string)
 
   async function commit(fields: Partial<ObjectEdit>) {
     preview(fields)
-    const sent = values.value
-    await selection.commit(id, sent)
-    if (values.value === sent && members.value.length) values.value = stored.value
+    pending++
+    await selection.commit(id, values.value)
+    pending--
+    showStored()
   }
 
   return {

@@ -47,7 +47,10 @@ export function createEditorState(host: EditorHost) {
     playing: ref(false),
     time: ref(0),
     recording: ref(false),
-    writingKeyframe: ref(false),
+    /** An edit by hand is being saved. */
+    saving: ref(false),
+    /** The last one couldn't be. */
+    refused: ref(false),
     timelineVisible: ref(true),
   }
   const { live, ready, activeAnchorId, time } = own
@@ -64,7 +67,7 @@ export function createEditorState(host: EditorHost) {
   /** The node takes no edit now. */
   const hostBusy = computed(
     () =>
-      own.writingKeyframe.value ||
+      own.saving.value ||
       host.documentUnavailable ||
       host.documentLoading ||
       host.exportingVideo ||
@@ -72,6 +75,8 @@ export function createEditorState(host: EditorHost) {
       host.addingMannequin ||
       running.value,
   )
+  /** An edit by hand is being saved, or the stage built anew after it. Fields stay as they were. */
+  const settling = computed(() => own.saving.value || (!ready.value && !own.loadError.value))
   const busy = computed(() => hostBusy.value || !ready.value || !inSync.value)
   const editLocked = computed(() => busy.value || own.playing.value)
 
@@ -110,7 +115,7 @@ export function createEditorState(host: EditorHost) {
 
   return reactive({
     ...own,
-    ...{ timelineCameraId, inSync, running, busy, editLocked, resolver },
+    ...{ timelineCameraId, inSync, running, settling, busy, editLocked, resolver },
     ...{ selectedObject, selectedAnchor, timelineCamera, actorRecording, cameraRecording },
     filmingAnchor: computed(() => host.anchors.find(({ id }) => id === own.filmingId.value)),
     /** A stage that can't be built must still let go of what it can't build. */
@@ -132,6 +137,18 @@ export function createEditorState(host: EditorHost) {
     /** A camera that moves freely stands for no anchor. */
     leaveAnchor() {
       if (!cameraRecording.value) activeAnchorId.value = own.filmingId.value = ''
+    },
+
+    /** Locks the stage while an edit by hand is saved; what somebody types meanwhile follows. */
+    async save(edit: () => Promise<boolean>) {
+      own.saving.value = own.refused.value = true
+      try {
+        const made = await edit()
+        own.refused.value = !made
+        return made
+      } finally {
+        own.saving.value = false
+      }
     },
 
     /** Stops playback and ends look-through, as nearly everything that the user does begins. */

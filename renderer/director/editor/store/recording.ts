@@ -30,14 +30,12 @@ export type RecordingTarget = { planId: string; time: number } & (
 export function useRecording(host: EditorHost, state: EditorState, view: EditorView, playback: Playback) {
   async function write(operation: TimelineOperation, refusal: string) {
     if (!host.result || state.editLocked || state.recordingError) return false
-    state.writingKeyframe = true
     try {
-      return await host.editTimeline({ action: 'edit', operations: [operation] })
+      return await state.save(() => host.editTimeline({ action: 'edit', operations: [operation] }))
     } catch {
       ElMessage.error(translateUi(refusal))
       return false
     } finally {
-      state.writingKeyframe = false
       view.refresh()
     }
   }

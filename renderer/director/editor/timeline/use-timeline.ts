@@ -1,4 +1,4 @@
-import { computed, nextTick, reactive, ref, shallowRef, watch } from 'vue'
+import { computed, nextTick, reactive, shallowRef, watch } from 'vue'
 import { jointLabels } from '#director-document/library/poses'
 import { roundTo } from '#director-document/math/vectors'
 import {
@@ -31,11 +31,10 @@ export type TimelineViewContext = ReturnType<ReturnType<typeof useTimeline>['get
 
 /** The selected plan as rows of keyframes, and what can be done to them. */
 export function useTimeline(host: EditorHost, state: EditorState, playback: Playback, recording: Recording) {
-  /** By its time, so that it stays with a keyframe that passes another. */
-  const selection = shallowRef<{ key: string; time: number }>()
+  /** By its time, so that it stays with a keyframe that passes another; while that is being moved, also by the next. */
+  const selection = shallowRef<{ key: string; time: number; next?: number }>()
   const drag = shallowRef<{ key: string; index: number; time: number }>()
-  const working = ref(false)
-  const disabled = computed(() => working.value || state.editLocked)
+  const disabled = computed(() => state.editLocked)
   const scroll = useTimelineScroll(state, () => drag.value !== undefined)
 
   const rows = computed((): TimelineRow[] => {
@@ -63,7 +62,9 @@ export function useTimeline(host: EditorHost, state: EditorState, playback: Play
 
   const selected = computed(() => {
     const row = rows.value.find(({ key }) => key === selection.value?.key)
-    const index = row?.frames.findIndex(({ time }) => sameTime(time, selection.value!.time)) ?? -1
+    const { time = 0, next = time } = selection.value ?? {}
+    const indexAt = (wanted: number) => row?.frames.findIndex(frame => sameTime(frame.time, wanted)) ?? -1
+    const index = indexAt(time) < 0 ? indexAt(next) : indexAt(time)
     return row && index >= 0 ? { row, index, frame: row.frames[index]! } : undefined
   })
 
@@ -77,15 +78,22 @@ export function useTimeline(host: EditorHost, state: EditorState, playback: Play
   /** One request at a time. `then` runs once its change is on the screen. */
   async function request(send: () => Promise<boolean>, then?: () => void) {
     if (disabled.value) return
-    working.value = true
-    const made = await send().catch(error => showDirectorError(error, '时间轴修改失败，原方案已保留'))
-    working.value = false
+    const made = await state
+      .save(send)
+      .catch(error => showDirectorError(error, '时间轴修改失败，原方案已保留'))
     await nextTick()
     if (made) then?.()
   }
 
   const edit = (operation: TimelineOperation, then?: () => void) =>
     request(() => host.editTimeline({ action: 'edit', operations: [operation] }), then)
+
+  /** A keyframe that goes takes the focus with it. The next press of Delete would be for the stage, and its actor. */
+  function focusFrame(key: string, index: number) {
+    const lane = scroll.viewport?.querySelectorAll('.lane')[rows.value.findIndex(row => row.key === key)]
+    const frames = lane?.querySelectorAll<HTMLElement>('.keyframe')
+    frames?.[Math.min(index, frames.length - 1)]?.focus()
+  }
 
   function select({ key, target }: TimelineRow, time: number) {
     if (disabled.value) return
@@ -131,9 +139,15 @@ export function useTimeline(host: EditorHost, state: EditorState, playback: Play
       edit({ action: 'insert', target: row.target, time }, () =>
         row.target.kind === 'camera' ? select(row, time) : goTo(row.key, time),
       ),
-    move: ({ key, target }: TimelineRow, index: number, time: number) =>
-      edit({ action: 'move', target, index, time }, () => goTo(key, time)),
-    remove: ({ target }: TimelineRow, index: number) => edit({ action: 'remove', target, index }, deselect),
+    move({ key, target, frames }: TimelineRow, index: number, time: number) {
+      if (!disabled.value) selection.value = { key, time: frames[index]!.time, next: time }
+      return edit({ action: 'move', target, index, time }, () => goTo(key, time))
+    },
+    remove: ({ key, target }: TimelineRow, index: number) =>
+      edit({ action: 'remove', target, index }, () => {
+        deselect()
+        focusFrame(key, index)
+      }),
     update: (
       { target, frames }: TimelineRow,
       index: number,
