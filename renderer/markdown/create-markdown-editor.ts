@@ -5,7 +5,7 @@ import { liftListItem } from '@tiptap/pm/schema-list'
 import { EditorState, NodeSelection, Selection } from '@tiptap/pm/state'
 import type { Step } from '@tiptap/pm/transform'
 import { failure } from '#contracts/errors'
-import { documentEditorExtensions, type EditorDocumentContext } from './editor-extensions.ts'
+import { documentEditorExtensions, leaveSource, type EditorDocumentContext } from './editor-extensions.ts'
 import { carryOrigin, followOrigin } from './follow-origin.ts'
 import { readEditorDocument } from './editor-document.ts'
 import { pastedToEditorHtml } from './editor-html.ts'
@@ -64,10 +64,9 @@ export function createMarkdownEditor({
       clipboardTextSerializer: copiedText,
       handlePaste(view, { clipboardData: data }, slice) {
         view.dispatch(closeHistory(view.state.tr)) // what was typed just before stays a step of its own
-        return (
-          (editor.isEditable && data && putBack(data)) ||
-          pasteMarkdown(editor, data, context.resource.path, slice)
-        )
+        if (editor.isEditable && data && putBack(data)) return true
+        leaveSource(view)
+        return pasteMarkdown(editor, data, context.resource.path, slice)
       },
     },
     onTransaction: () => onBlock?.(blockStyle(editor)),

@@ -27,6 +27,7 @@ import {
   type Selection,
   type Transaction,
 } from '@tiptap/pm/state'
+import type { EditorView } from '@tiptap/pm/view'
 import { StarterKit } from '@tiptap/starter-kit'
 import { copiedWords } from './copied-words.ts'
 import { correctedAddresses } from './corrected-addresses.ts'
@@ -322,7 +323,28 @@ const sourceBeside = Extension.create({
     }
     return { Backspace: selectSource(selectNodeBackward), Delete: selectSource(selectNodeForward) }
   },
+  addProseMirrorPlugins: () => [
+    new Plugin({
+      props: {
+        handleKeyDown(view, { key, ctrlKey, altKey, metaKey }) {
+          const isLetter = key === 'Process' || [...key].length === 1 // the first is an input method's
+          if (isLetter && !metaKey && (!ctrlKey || altKey)) leaveSource(view)
+          return false
+        },
+      },
+    }),
+  ],
 })
+
+/** Nobody who clicks on a front matter and writes means to replace it: the words stand below. */
+export function leaveSource(view: EditorView) {
+  const { doc, schema, selection, tr } = view.state
+  const { node, to } = selection as NodeSelection
+  if (node?.type.name !== 'sourceBlock') return
+  const below = doc.nodeAt(to)
+  if (below?.type.name !== 'paragraph' || below.childCount) tr.insert(to, schema.nodes.paragraph!.create())
+  view.dispatch(tr.setSelection(TextSelection.create(tr.doc, to + 1)))
+}
 
 /** Shows its source as text, and writes it back as it came. */
 const sourceAtom = (name: string, tag: 'div' | 'span') =>

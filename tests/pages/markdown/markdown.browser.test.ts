@@ -544,6 +544,24 @@ test('a footnote goes only by a second press in the line below it', async () => 
   expect(await page.evaluate(() => window.written)).toBe('Rain\n\nSnow')
 })
 
+test('who clicks on a front matter and writes, or pastes, does so below it', async () => {
+  const front = '---\ntitle: Fox\n---\n\n'
+  await page.evaluate(front => window.edit(`${front}Rain`), front)
+  await page.click('[data-markdown-source]')
+  await page.keyboard.type('Snow')
+  expect(await page.evaluate(() => window.written)).toBe(`${front}Snow\n\nRain`)
+  await page.click('[data-markdown-source]')
+  await page.evaluate(() => {
+    const clipboardData = new DataTransfer()
+    clipboardData.setData('text/plain', 'Ice')
+    document.activeElement!.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }))
+  })
+  expect(await page.evaluate(() => window.written)).toBe(`${front}Ice\n\nSnow\n\nRain`)
+  await page.keyboard.type('!')
+  await pressKeys(page, 'Control', 'KeyZ')
+  expect(await page.evaluate(() => window.written)).toBe(`${front}Ice\n\nSnow\n\nRain`)
+})
+
 test('Enter takes the place of all that is selected, also where a list ends the text', async () => {
   await page.evaluate(() => window.edit('Text\n\n- One\n- Two').focus())
   await pressKeys(page, 'Control', 'KeyA')
