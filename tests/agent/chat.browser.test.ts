@@ -527,12 +527,17 @@ test('nodes are mentioned by keys or from a selection; the input keeps its keys 
   await startOver()
   await chat.open()
   await page.waitForSelector('.attachment.is-text')
+  // what is corrected after it was mentioned is sent as it is now
+  await page.locator('[data-id=Fox] .text-body').click({ count: 2 })
+  await page.waitForSelector('[data-id=Fox] [contenteditable=true]:focus')
+  await chat.keys('Control', 'End')
+  await page.keyboard.type(' in the snow')
   await chat.press('Send message')
   await expect
     .poll(async () => (await storedMessages())[0])
     .toMatchObject({
       content: expect.stringMatching(/^狐狸 (\{\{mention:[\da-f-]+\}\}){2}$/),
-      mentions: [{ value: 3 }, { value: 'A red fox' }],
+      mentions: [{ value: 3 }, { value: 'A red fox in the snow' }],
       attachments: [{ mimeType: 'text/plain' }, { name: 'film.mp4', mimeType: 'video/mp4' }],
     })
   await chat.idle()

@@ -7,6 +7,7 @@ import { TEXT_MODEL_FAILURES } from '#contracts/models/text-model-errors'
 import { uploadAttachments } from '#renderer/agent-chat/attachments/upload-attachments'
 import { useChatHost } from '#renderer/agent-chat/chat-host'
 import { inputTitle } from '#renderer/agent-chat/mentions/mention-texts'
+import { readMentionAgain } from '#renderer/agent-chat/mentions/read-mention-again'
 import { useWriting } from '#renderer/agent-chat/outgoing/use-writing'
 import { createInputActions } from '#renderer/agent-chat/outgoing/input-actions'
 import { createInputLedger } from '#renderer/agent-chat/outgoing/input-ledger'
@@ -107,7 +108,12 @@ function createConversation({ initialSession, draft, active, disabled, ...tab }:
         memoryEnabled: personalizationSettings.value.memoryEnabled,
         canvas: host.mentions.currentCanvasId() ? { id: host.mentions.currentCanvasId() } : undefined,
       },
-    upload: (input, signal) => uploadAttachments(input, createWorkspaceFileClient(host.directory), signal),
+    async upload(input, signal) {
+      input.mentions = await Promise.all(
+        input.mentions.map(mention => readMentionAgain(mention, host.mentions, signal)),
+      )
+      await uploadAttachments(input, createWorkspaceFileClient(host.directory), signal)
+    },
     waitForObserver: (signal): Promise<string> => stream.waitForObserver(signal),
     onCreated: tab.onCreated,
     onSent(text, inputId) {
