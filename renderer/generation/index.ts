@@ -6,6 +6,7 @@ export type { FollowedRequest, GenerationOutput, ImageRequest, VideoRequest } fr
 export { isSizeAllowed } from './image-size.ts'
 export {
   cancelJobs,
+  readVideoJob,
   stillWorking,
   unfinishedJobs,
   unfinishedNote,

@@ -1,4 +1,4 @@
-import { generationJobsApi } from '#contracts/api/generation'
+import { generationJobsApi, videoGenerationApi } from '#contracts/api/generation'
 import { projectsApi, type UnfinishedJob } from '#contracts/api/projects'
 import { failure } from '#contracts/errors'
 import { hasEnded, isGivenUp } from '#contracts/generation/generation-rules'
@@ -12,12 +12,15 @@ export type { UnfinishedJob }
 export const unfinishedJobs = async (project: string) =>
   (await ask(projectsApi.unfinished, { id: project })).jobs
 
+/** How a video's job stands, and what is kept back for it. */
+export const readVideoJob = (requestId: string) => ask(videoGenerationApi.job, { id: requestId })
+
 /** What it means for them that their nodes are about to go. Each may begin while the user reads this. */
 export const unfinishedNote = ({ length }: readonly UnfinishedJob[]) =>
   length ? translateUi(msg`还有 ${length} 个生成没有完成，会一起取消；已经开始的仍会扣费。`) : ''
 
 /** Fails while one may still go on. What has been made by now is paid for, and is saved. */
-export async function cancelJobs(jobs: readonly UnfinishedJob[]) {
+export async function cancelJobs(jobs: readonly Pick<UnfinishedJob, 'requestId'>[]) {
   const left = await Promise.all(
     jobs.map(({ requestId }) => ask(generationJobsApi.cancel, { id: requestId })),
   )

@@ -118,6 +118,41 @@ test('a described video is priced, ordered once though the app dies, and four mo
   expect([(await orders()).length, await paid()]).toEqual([5, 45])
 })
 
+test('one press cancels all that one press has ordered; of what has begun it says the price, and asks', async () => {
+  await open([maker('maker')], 'maker')
+  const { orders, paid } = await tab()
+  const cancel = () => desk.page.locator('.send.is-stop:not([aria-disabled])').click()
+  const isWorking = async () =>
+    (await Promise.all((await videoMakers()).map(({ id }) => status(id)))).includes('running')
+  const videoMakers = async () => (await desk.nodes()).filter(({ type }) => type === MAKER)
+  async function orderFour(prompt: string) {
+    await desk.call('maker', 'setPrompt', { prompt })
+    await (await desk.graph()).evaluate(graph => void (graph.findNode('maker').data.videoCount = 4))
+    await soon(price).toBe('20')
+    await send()
+  }
+  await orderFour('Waves\n!wait 90')
+  await cancel()
+  await soon(isWorking).toBe(false)
+  const early = (await orders()).length
+
+  await desk.control('next', { text: '!wait 90' })
+  await orderFour('Storm\n!held')
+  await soon(orders).toHaveLength(early + 4)
+  await desk.crash()
+  const { id } = (await videoMakers()).at(-1)
+  await soon(() => desk.focus(id).then(() => true)).toBe(true)
+  await soon(() => status(id)).toBe('running')
+  await cancel()
+  await says('the 15 credits')
+  await soon(paid).toBe(15) // what was waiting doesn't begin while the user reads
+  await desk.press('Keep generating')
+  await cancel()
+  await desk.press('Cancel anyway')
+  await soon(isWorking).toBe(false)
+  expect([await paid(), (await videos()).length]).toEqual([15, 0])
+})
+
 test("the mode follows the references, an agent's refused settings change nothing, and a storyboard's node makes its videos itself", async () => {
   await open(
     [maker('shot', { storyboardBinding: { owner: 'board', kind: 'video', key: 'shot' }, videoCount: 3 })],

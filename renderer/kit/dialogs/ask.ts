@@ -42,8 +42,11 @@ type Warning = Question & { message: string; detail?: string }
 export const askToDelete = (warning: Warning) => askToConfirm({ ...warning, confirm: translateUi('删除') })
 
 /** Whether the user wants something that can't be taken back. */
-export async function askToConfirm({ signal, ...texts }: Warning & { confirm: string }) {
-  const cancel = translateUi('取消')
+export async function askToConfirm({
+  signal,
+  cancel = translateUi('取消'),
+  ...texts
+}: Warning & { confirm: string; cancel?: string }) {
   const wanted = await ask<true>(signal, answer =>
     h(ConfirmDialog, { ...texts, cancel, onConfirm: () => answer(true), onCancel: () => answer() }),
   )

@@ -28,7 +28,8 @@ export function createBatchCopies(graph: CanvasGraph, node: GraphNode, count: nu
       clearance: { x: 0, y: 40 },
     })
     const label = `${node.data.label || translateUi('视频')} · ${index + 2}`
-    const data = { ...copyData(settings), label, videoCount: 1, batchStart: { at: Date.now(), points } }
+    const batch = { batchStart: { at: Date.now(), points }, batchId: node.data.batchId }
+    const data = { ...copyData(settings), label, videoCount: 1, ...batch }
     return { id: crypto.randomUUID() as string, type: node.type, parentNode: node.parentNode, position, data }
   })
   const wires = graph.edges.value.filter(({ target }) => target === node.id)
@@ -47,10 +48,11 @@ export function createBatchCopies(graph: CanvasGraph, node: GraphNode, count: nu
   return copies.map(({ id }) => id)
 }
 
-/** Takes a copy's order to start out of its data, and gives it if it still holds. */
+/** Takes a copy's order to start out of its data, and gives it if it still holds. Who cancels the batch takes it back. */
 export function takeBatchStart(data: VideoGenerationNodeData, now = Date.now()) {
   const start = data.batchStart
   delete data.batchStart
   const age = now - Number(start?.at)
-  return age >= 0 && age < YOUNG_MS && !data.outputs?.video && !data.taskRequestId ? start : undefined
+  const holds = age >= 0 && age < YOUNG_MS && data.batchId !== undefined
+  return holds && !data.outputs?.video && !data.taskRequestId ? start : undefined
 }

@@ -1,4 +1,4 @@
-import { computed, nextTick, onMounted } from 'vue'
+import { computed, nextTick, onMounted, watch } from 'vue'
 import { failure } from '#contracts/errors'
 import type { GenerationQuote } from '#contracts/generation/generation-records'
 import { useCanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
@@ -19,6 +19,7 @@ import type { ReferenceType } from '#renderer/canvas/node-kit/intake/import-file
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
 import { useGenerationClient } from '#renderer/generation'
 import { createBatchCopies, takeBatchStart } from './batch-copies.ts'
+import { cancelBatch } from './cancel-batch.ts'
 import { useSegmentRemake } from './remake/use-segment-remake.ts'
 import { NO_FITTING_MODE } from './settings/setup-notices.ts'
 import { useVideoSettings } from './settings/use-video-settings.ts'
@@ -28,8 +29,11 @@ import { videoCountOf, videoGenerationData } from './settings/video-settings.ts'
 
 export type VideoGeneration = ReturnType<typeof useVideoGeneration>
 
-/** A start by an agent has a signal. `expectedPoints` is the price of all its videos together. */
-export type VideoStart = { signal?: AbortSignal; expectedPoints?: number }
+/**
+ * A start by an agent has a signal. `expectedPoints` is the price of all its videos together; `batchId` is that of the press
+ * to which it belongs.
+ */
+export type VideoStart = { signal?: AbortSignal; expectedPoints?: number; batchId?: string }
 
 /** Makes videos for a node, at the price that the user has seen. While a tool is `working` on its video, it waits. */
 export function useVideoGeneration(context: NodeContext, working: () => boolean) {
@@ -54,7 +58,7 @@ export function useVideoGeneration(context: NodeContext, working: () => boolean)
       modelId: () => settings.model.value?.modelId ?? '',
       durationSeconds: () => (data.duration! > 0 ? data.duration : undefined),
     })
-  const { run, progress, pending, confirming, deleting, cancel } = job
+  const { run, progress, pending, confirming, deleting } = job
   const busy = computed(() => run.generating.value || deleting.value || uploading.value)
   const count = computed(() => (remake ? 1 : videoCountOf(data)))
 
@@ -66,7 +70,7 @@ export function useVideoGeneration(context: NodeContext, working: () => boolean)
   })
 
   /** Answers once the price is confirmed and the node is bound to its job; an earlier job is fetched instead. */
-  async function startVideoGeneration({ signal, expectedPoints }: VideoStart = {}) {
+  async function startVideoGeneration({ signal, expectedPoints, batchId }: VideoStart = {}) {
     signal?.throwIfAborted()
     assertFree()
     if ('generate' in job) return job.generate({ signal, expectedPoints })
@@ -78,6 +82,7 @@ export function useVideoGeneration(context: NodeContext, working: () => boolean)
     const each = expectedPoints && totalPoints(expectedPoints / videos)
     // a storyboard knows only this node, so all its videos are made here
     const copies = data.storyboardBinding ? 0 : videos - 1
+    data.batchId = copies ? crypto.randomUUID() : batchId
     const request = { ...order(), referenceHistory: references.history() }
     const shown = quotes.held.value?.points
     let expectedQuote: GenerationQuote | undefined
@@ -133,9 +138,27 @@ export function useVideoGeneration(context: NodeContext, working: () => boolean)
   const tell = (error: unknown) => job.tell(error, remake ? '片段重拍失败' : '视频生成失败')
   const batchStart = takeBatchStart(data)
   if (batchStart)
-    onMounted(() =>
-      holdPage(prepare().then(() => startVideoGeneration({ expectedPoints: batchStart.points }))).catch(tell),
-    )
+    onMounted(() => {
+      const { batchId } = data
+      const own = new AbortController()
+      watch(
+        () => data.batchId,
+        () => own.abort(),
+        { flush: 'sync' },
+      )
+      const { signal } = own
+      const start = () => startVideoGeneration({ signal, expectedPoints: batchStart.points, batchId })
+      holdPage(prepare(signal).then(start)).catch(tell)
+    })
+
+  let cancelling: Promise<unknown> | undefined
+  /** For the user: all that was ordered with it. */
+  async function cancel() {
+    if (!data.batchId) return job.cancel()
+    cancelling ??= cancelBatch(graph, data.batchId, beginWork().signal).catch(tell)
+    await cancelling
+    cancelling = undefined
+  }
 
   nodeEvent.on('save', reason => {
     if (reason === 'reload' && (busy.value || working())) throw failure('视频处理中，请完成后再刷新节点', 409)

@@ -1,3 +1,4 @@
+import { until } from '@vueuse/core'
 import { computed, nextTick, onScopeDispose, shallowRef, watch } from 'vue'
 import { failure, statusOf } from '#contracts/errors'
 import { isFruitless } from '#contracts/generation/generation-rules'
@@ -71,7 +72,12 @@ export function useNodeJob(
   const boundId = () => openJobOf(node)
   forgetOthersJob(node.data.taskRequestId)
   const folder = () => nodeAssetFolder(node.id)
-  const cancel = () => current.abort()
+  /** Where nobody can tell yet whether that has ended it, such as over a dead line, the node goes on asking. */
+  async function cancel() {
+    current.abort()
+    await until(run.generating).toBe(false)
+    if (run.outcome.value === 'pending' && !gone) resumeQuietly()
+  }
   const run = useGenerationRun(context, {
     cancel,
     extraStatus: () => ({ requestId: boundId() }),

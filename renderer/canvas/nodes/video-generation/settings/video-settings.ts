@@ -50,6 +50,8 @@ export type VideoGenerationNodeData = NodeData &
     replaceTab?: 'replace' | 'motion'
     /** A copy that is to generate as soon as it is there, at this price. */
     batchStart?: { at: number; points?: number }
+    /** One press has ordered all nodes with it, and one cancels them. */
+    batchId?: string
     /** In place of the length that a storyboard has asked for. */
     fittedDuration?: FittedDuration
     segmentRemakeDraft?: SegmentRemakeDraft
