@@ -2,7 +2,7 @@ import { ElMessage } from 'element-plus'
 import { onScopeDispose, ref } from 'vue'
 import { recordOf } from '#contracts/json'
 import { fileWorkDone, stopFileWork } from '#renderer/canvas/editing/file-work'
-import { giveUpOrders, ordersSent } from '#renderer/canvas/node-kit/generation/job/hold-page'
+import { giveUpOrders, leavesOrders, ordersSent } from '#renderer/canvas/node-kit/generation/job/hold-page'
 import type { OpenCanvases } from '#renderer/canvas/workbench/canvas-list/open-canvases'
 import { translateUi, userErrorText } from '#renderer/i18n'
 import { showErrorToast } from '#renderer/kit'
@@ -50,6 +50,8 @@ export function useExit(canvases: OpenCanvases, panels: WorkspacePanels) {
       await saveAll()
       await ordersSent()
       await fileWorkDone()
+      if (!(await leavesOrders())) return
+      giveUpOrders()
       leave()
     } catch (error) {
       unsaved.value = userErrorText(error) || translateUi('项目保存失败')

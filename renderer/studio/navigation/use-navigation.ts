@@ -73,11 +73,11 @@ export function useNavigation({ session, notices, inserts, opening }: Services) 
     await openCanvas()
   }
 
-  /** Asked for from within the canvas, which has spoken with the user about what can't be saved. */
+  /** Asked for from within the canvas, which speaks with the user about what is lost. They may stay. */
   const onRequest = (name: string, open: () => void) =>
     useEventListener(window, name, async () => {
-      await savePage().catch(() => undefined)
-      open()
+      const stays = await savePage().catch(error => recordOf(error).isDeclined)
+      if (!stays) open()
     })
   onRequest('quor-open-home', () => show('home'))
   onRequest('quor-open-canvas', () => show('look'))

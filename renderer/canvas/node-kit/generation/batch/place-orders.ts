@@ -1,15 +1,18 @@
+import { ElMessage } from 'element-plus'
 import { shallowReactive, watch } from 'vue'
 import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import type { CanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
 import { perCanvas } from '#renderer/canvas/core/graph/per-canvas'
 import { waitForNodeBody } from '#renderer/canvas/core/node/node-bodies'
+import { nodeEventsOf } from '#renderer/canvas/core/node/node-events'
 import { nodeDisplayLabel } from '#renderer/canvas/core/node/node-label'
 import { nodeDataFlow } from '#renderer/canvas/core/ports/data-flow'
 import type { CanvasWork } from '#renderer/canvas/core/services/canvas-work'
 import { canvasNodeTools } from '#renderer/canvas/node-kit/functions/node-tools'
-import { holdPage } from '#renderer/canvas/node-kit/generation/job/hold-page'
+import { holdPage, type Wait } from '#renderer/canvas/node-kit/generation/job/hold-page'
 import { openJobOf } from '#renderer/canvas/node-kit/generation/job/open-job'
+import { translateUi } from '#renderer/i18n'
 import { showErrorToast, showNodeErrorNotice } from '#renderer/kit'
 
 /** What the user has agreed to have generated. */
@@ -37,7 +40,7 @@ export async function placeOrders(graph: CanvasGraph, work: CanvasWork, orders: 
   const later = laterOrders(graph)
   const gate = createGate(MOST_AT_ONCE)
   const placed = new Map<AgreedOrder, Promise<unknown>>()
-  const waiting = new Set<AgreedOrder>()
+  const waiting = shallowReactive(new Map<AgreedOrder, Wait>())
 
   function place(order: AgreedOrder) {
     if (!placed.has(order)) placed.set(order, order.sources.length ? placeLater(order) : send(order))
@@ -59,19 +62,23 @@ export async function placeOrders(graph: CanvasGraph, work: CanvasWork, orders: 
       if (!first && !isWorking(graph, id)) return []
       return { source: nameOf(id), first, renewed: watchSource(graph, nodeId, id, signal) }
     })
-    waiting.add(order)
+    const endHold = nodeEventsOf(graph, nodeId).on('leave', () => 'free') // undo takes no node that is to be made
     try {
       for (const { source, first, renewed } of awaited) {
         later.set(nodeId, { source, cancel: () => own.abort() })
+        waiting.set(order, { node: name, source })
         if (first) await place(first).catch(() => {}) // that is told by itself
         const isRenewed = await work.step(renewed())
-        if (!graph.findNode(nodeId)) return
+        if (!graph.findNode(nodeId))
+          return void ElMessage.info(translateUi(msg`“${name}”已删除，不会生成，也不扣费。`))
         if (!isRenewed) throw failure(msg`“${name}”没有开始生成，也未扣费：“${source}”没有新的结果。`, 409)
       }
       await work.step(waitForNodeBody(graph, nodeId, signal))
       waiting.delete(order)
+      endHold()
       await send(order, signal)
     } finally {
+      endHold()
       waiting.delete(order)
       later.delete(nodeId)
     }
@@ -81,7 +88,7 @@ export async function placeOrders(graph: CanvasGraph, work: CanvasWork, orders: 
     // nobody may be looking by the time that a later one fails
     const tell = order.sources.length ? showNodeErrorNotice : showErrorToast
     const end = place(order).catch(error => tell(error, '操作未完成，请重试。'))
-    return holdPage(end, () => waiting.has(order))
+    return holdPage(end, () => waiting.get(order))
   })
   await Promise.all(ends.filter((_, index) => !orders[index]!.sources.length))
 }
