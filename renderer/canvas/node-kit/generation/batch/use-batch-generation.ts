@@ -81,11 +81,12 @@ export function useBatchGeneration(chosen: () => readonly GraphNode[]) {
     return [...tools.list(ids, ['node:generateImage', 'node:generateVideo'])]
   }
 
+  /** 0 where nothing is left to make, as in a finished remake. */
   async function priceOf(nodeId: string, work: CanvasWork) {
     const call = tools.call({ nodeId, name: 'node:getConfig', args: { quote: true } }, work.signal)
     const { estimate, issue, referenceMismatch } = (await work.step(call)) as Quoted
-    const points = estimate?.points ?? 0
-    if (points > 0 && points < Infinity) return points
+    const points = estimate?.points ?? NaN
+    if (points >= 0 && points < Infinity) return points
     const node = graph.findNode(nodeId)!
     const name = nodeDisplayLabel(node)
     const reason = issue || referenceMismatch
@@ -114,22 +115,24 @@ export function useBatchGeneration(chosen: () => readonly GraphNode[]) {
     const missing = idle.filter(({ done }) => !done)
     const wanted = missing.length ? missing : idle
     const waiting = wanted.flatMap(({ nodeId }) => waitingFor(nodeId))
-    const functions = wanted.filter(({ nodeId }) => !missingSource(nodeId))
-    if (waiting.length && !functions.length) throw failure(waitingText(waiting))
-    if (!functions.length)
+    const able = wanted.filter(({ nodeId }) => !missingSource(nodeId))
+    if (waiting.length && !able.length) throw failure(waitingText(waiting))
+    if (!able.length)
       return void ElMessage.info(
         translateUi(listed.length ? '节点正在生成，请等待完成' : '分组里没有可生成的节点'),
       )
-    const prices: number[] = []
-    for (const { nodeId } of functions) prices.push(await priceOf(nodeId, work))
+    const priced: ((typeof able)[number] & { points: number })[] = []
+    for (const one of able) priced.push({ ...one, points: await priceOf(one.nodeId, work) })
     if (gone) return
+    const functions = priced.filter(({ points }) => points > 0)
+    if (!functions.length) return void ElMessage.info(translateUi('所选内容都已生成，没有需要重新生成的'))
     const isRenewed = (id: string) =>
       openJobOf(graph.findNode(id)!) !== undefined || functions.some(({ nodeId }) => nodeId === id)
-    const orders = functions.map(({ nodeId, name }, index): AgreedOrder => {
+    const orders = functions.map(({ nodeId, name, points }): AgreedOrder => {
       const sources = new Set(getTargetValues(nodeId, 'in').map(({ source }) => source))
       // in a circle, each takes what is there
       const renewed = [...sources].filter(source => isRenewed(source) && !feeds(nodeId, source))
-      return { nodeId, name, points: prices[index]!, sources: renewed }
+      return { nodeId, name, points, sources: renewed }
     })
 
     const { promise: agreed, resolve: answer } = Promise.withResolvers<boolean>()

@@ -28,13 +28,13 @@ export function useOutputHistory({ node, nodeTools }: NodeContext, options: Outp
   const workspaceFiles = useCanvasService('workspaceFiles')
   const beginWork = useCanvasWork()
 
-  async function paths(signal?: AbortSignal) {
+  async function stored(signal?: AbortSignal) {
     const work = beginWork({ nodes: [node], signal })
     const { entries } = await work.step(workspaceFiles().list('', work.signal))
-    return entries.filter(entry => entry.type === 'file' && !isAppFile(entry)).map(({ path }) => path)
+    return entries.filter(entry => entry.type === 'file' && !isAppFile(entry))
   }
   const list = async (signal?: AbortSignal) =>
-    listOutputs(await paths(signal), { nodeId: node.id, mediaType, current: current() })
+    listOutputs(await stored(signal), { nodeId: node.id, mediaType, current: current() })
 
   function assertFree() {
     if (disabled()) throw failure('节点正在生成或处理', 409)
@@ -49,7 +49,7 @@ export function useOutputHistory({ node, nodeTools }: NodeContext, options: Outp
     async execute({ path }, { signal }) {
       assertFree()
       const { kind, mimeType } = classifyMediaFile({ name: path, type: '' })
-      if (kind !== mediaType || !(await paths(signal)).includes(path))
+      if (kind !== mediaType || !(await stored(signal)).some(file => file.path === path))
         throw failure('项目内不存在该类型媒体', 404)
       assertFree()
       select({ url: path, mimeType })
