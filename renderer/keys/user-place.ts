@@ -103,9 +103,9 @@ function signOf(event: Event): Sign<HTMLElement> {
 }
 
 /**
- * A press or a drop leads there, and so does a focus that can be seen; out of a panel only if the user steps, as menus and dialogs
- * give it back to where it was before. They lie beside the page, and belong to where they were opened. A key says nothing
- * outside of panels: what was pressed in one may have gone.
+ * A press or a drop leads there, and so does a focus that can be seen; out of a panel only if the user steps, as menus and
+ * dialogs give it back to where it was before. They lie beside the page, and belong to where they were opened. A key says
+ * nothing outside of panels: what was pressed in one may have gone.
  */
 function panelAfter(type: string, target: Element) {
   const isReached = type === 'focusin' && target.matches(':focus-visible')
