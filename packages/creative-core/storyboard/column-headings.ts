@@ -32,7 +32,7 @@ const words = {
   end: 'end,out,tc out,end time,出点,结束,结束时间',
   notes:
     '备注,注释,注意,注意事项,提示,建议,拍摄建议,拍摄提示,制作建议,note,remarks,remark,comments,comment,tips,production notes,additional notes,negative prompt,负面提示词,反向提示词',
-  sum: '总时长,总长,合计,总计,小计,时长合计,合计时长,total,subtotal,grand total,total running time,total duration,total length,total time,total runtime,итого,всего,toplam,gesamt,합계,tổng cộng,tổng,jumlah,รวม,कुल,المجموع',
+  sum: '总时长,总长,合计,总计,小计,时长合计,合计时长,total,subtotal,grand total,total running time,total duration,total length,total time,total runtime,합계,итого,всего,toplam,gesamt,tổng,tổng cộng,jumlah,kabuuan,รวม,कुल,एकूण,মোট,மொத்தம்,మొత్తం,ਕੁੱਲ,المجموع,مجموع,جمع,کل',
   // known by these is also a heading without markdown's line below it, or a line that isn't said by anybody
   other:
     '说明,人物,地点,道具,服装,灯光,光线,风格,氛围,情绪,色调,字幕,转场,特效,location,props,characters,costume,lighting,style,mood,tone,vfx,text,on screen text,text on screen,text overlay,what happens,ratio,transition,setup time,shooting time,start of shooting,布光时间,拍摄用时',

@@ -105,16 +105,12 @@ export function readList(lines: readonly OutlineLine[]): ListReading {
 
 /** "Ceremony" may stand above the first shot and "Party" above another one, but not each shot has such a name. */
 function findParts(lines: readonly OutlineLine[], isShot: Test) {
-  const isOther: Test = line => isShot(line) || line.isPlace || line.depth > 0 || line.label !== undefined
-  const top = lines.findIndex(isShot) - 1
-  const names = lines.filter((line, at) => {
+  const isFree: Test = line => line.isFirst && !line.depth && !line.isPlace && !line.label && !isShot(line)
+  const parts = lines.filter((line, at) => {
     const next = lines[at + 1]
-    const isAbove = next && isShot(next) && (next.sign !== '' || !next.isFirst)
-    return isAbove && !isOther(line) && NAME.test(line.text)
+    return isFree(line) && NAME.test(line.text) && next && isShot(next) && (next.sign || !next.isFirst)
   })
-  const apart = names.filter(({ isFirst }) => isFirst)
-  const parts = apart.length > 1 || !top ? apart : names // a line right below a title is no title
-  const areParts = parts.length > 1 && parts[0] === lines[top] && parts[0]!.isFirst
+  const areParts = parts.length > 1 && parts[0] === lines[lines.findIndex(isShot) - 1]
   return areParts && parts.length < lines.filter(isShot).length ? parts : []
 }
 
@@ -132,7 +128,8 @@ function findBeginnings(lines: readonly OutlineLine[]): Test {
   const isTimed: Test = ({ time }) => time !== ''
   const isTitle: Test = line =>
     line.isHeading ? isItem(line) || isTimed(line) : isTimed(line) && !line.words.trim()
-  if (count(isTitle) > 1) return lines.find(isTitle)!.isFirst ? isTitle : firstAbove(lines, isTitle)
+  const areAbove = lines.find(isTitle)?.isFirst !== false
+  if (areAbove && count(isTitle) > 1) return isTitle
 
   const labelled = lines.filter(({ label }) => label)
   if (2 * labelled.length > lines.length) {
@@ -157,12 +154,15 @@ function findBeginnings(lines: readonly OutlineLine[]): Test {
   const end = lines.findIndex(({ isFirst }, index) => isFirst && index > last)
   const film = count(isTimed) > 1 ? lines.slice(lines.findIndex(isTimed), end < 0 ? undefined : end) : lines
   const leaveNoGap = areWhole(lines.filter(isTimed).map(({ time }) => time)) // for shots without a time
-  if (leaveNoGap || 2 * count(isTimed) > film.length) return isTimed
+  if (leaveNoGap || 2 * count(isTimed) > film.length) return areAbove ? isTimed : firstAbove(lines, isTimed)
   if (count(({ scene }) => scene !== '') > 1) return ({ scene }) => scene !== ''
-  const title = hasTitle(lines) ? lines[0] : undefined
-  const others = lines.filter(line => line !== title)
+
+  const isAlone = (line: OutlineLine, at: number) => line.isFirst && lines[at + 1]?.isFirst !== false
+  const hasTitle = lines.findLastIndex(isAlone) === 0 && lines.length > 2 && NAME.test(lines[0]!.text)
+  const others = lines.slice(Number(hasTitle))
   const areParagraphs = others.filter(isParagraph).length > 1 || isWrapped(others)
-  return line => line !== title && (areParagraphs ? isParagraph(line) : !line.isHeading)
+  const shots = new Set(others.filter(line => (areParagraphs ? isParagraph(line) : !line.isHeading)))
+  return line => shots.has(line)
 }
 
 /** Where times stand alone below their shots, each begins below the time of another one. */
@@ -174,18 +174,11 @@ function firstAbove(lines: readonly OutlineLine[], isTime: Test): Test {
   return line => shots.has(line)
 }
 
-/** It stands alone, and what is below doesn't. */
-const hasTitle = ([first, ...others]: readonly OutlineLine[]) =>
-  NAME.test(first?.text ?? '') &&
-  others.length > 1 &&
-  others[0]!.isFirst &&
-  others.every(({ isFirst }, at) => !isFirst || others[at + 1]?.isFirst === false)
-
-/** Prose whose lines were broken to fit a page: sentences go on below, and the last one ends. */
-const isWrapped = (lines: readonly OutlineLine[]) =>
-  /^\P{Ll}/u.test(lines[0]?.text ?? '') &&
-  /[.!?…]["”]?$/.test(lines.at(-1)!.text) &&
-  lines.some(({ text }, at) => /^\p{Ll}/u.test(text) && /[\p{L},]$/u.test(lines[at - 1]?.text ?? ''))
+/** Prose that was broken to fit a page: sentences go on below long lines, and the last one ends. */
+const isWrapped = (lines: readonly OutlineLine[]) => {
+  const text = lines.map(({ text }) => text).join('\n')
+  return /^\p{Lu}.{20}/u.test(text) && /[\p{L},]\n\p{Ll}/u.test(text) && /[.!?…]["”]?$/.test(text)
+}
 
 /** Times such as 0:05 aren't people. */
 const SPEECH = /^\s*(?!\d+[s秒]?:)[\p{L}\p{N}]{1,16}:[^:]+$/u

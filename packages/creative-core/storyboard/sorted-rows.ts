@@ -30,9 +30,6 @@ export function sortRows(rows: readonly Cells[], hasHeading = false): SortedRow[
     const [first = '', ...others] = filled(cells)
     const heading = headingOf(simplified(first).split(':', 1)[0]!)
     if (heading === 'sum' || (!others.length && first !== cells[0] && areTimes([first]))) return 'sum'
-    // a word of any language in place of the last number
-    const isSum = isNumbered && cells === below.at(-1) && first === cells[0] && !isShotNumber(first)
-    if (isSum && others.length && others.every(cell => areTimes([cell]))) return 'sum'
     if (others.length) return others.length > 1 && filled(cells).every(isColumnName) ? 'names' : 'shot'
     if (heading === 'notes') return 'note'
     const isInPlaceOfNumber = isNumbered && first === cells[0] && !isShotNumber(first)

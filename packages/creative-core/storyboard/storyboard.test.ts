@@ -661,6 +661,49 @@ describe('import', () => {
         },
       ],
     ],
+    [
+      'Wide on the lake. 4 seconds.\nPush in. 3 seconds.\nHold 5 seconds.',
+      'auto',
+      [
+        { description: 'Wide on the lake.', durationSeconds: 4 },
+        { description: 'Push in.', durationSeconds: 3 },
+        { description: 'Hold 5 seconds.', durationSeconds: 5 },
+      ],
+    ],
+    [
+      'My house\n\nIt is empty. Leaves drift\nacross the floor and a door\nopens.',
+      'auto',
+      [
+        {
+          description: 'It is empty. Leaves drift across the floor and a door opens.',
+          custom: { 'column:Notes': 'My house' },
+        },
+      ],
+    ],
+    [
+      'My house\n\nWide\nThe hall\n\nClose\nA drawer',
+      'auto',
+      [{ description: 'Wide The hall' }, { description: 'Close A drawer' }],
+    ],
+    [
+      '以下分镜均为竖屏。\n\n一、晨起\n1. 雪\n二、出门\n2. 狐\n3. 海\n\n如果下雨，我们再调整分镜。',
+      'auto',
+      [
+        { scene: '一、晨起', description: '雪', custom: { 'column:备注': '以下分镜均为竖屏。' } },
+        { scene: '二、出门', description: '狐' },
+        { description: '海', custom: { 'column:备注': '如果下雨，我们再调整分镜。' } },
+      ],
+    ],
+    [
+      '0:10-0:18 Lena in the rain\n"I counted"\n\n0:18-0:26 A bus\n"every window"',
+      'auto',
+      [{ description: 'Lena in the rain "I counted"', durationSeconds: 8 }, { durationSeconds: 8 }],
+    ],
+    [
+      'Untitled\n\n1. ext. bus stop, evening\n2. her phone\n3. the bus',
+      'auto',
+      [{ description: 'ext. bus stop, evening' }, {}, {}],
+    ],
   ])('makes shots of %j', (text, format, shots) => {
     expect(importStoryboardText(text, 9, format)).toMatchObject({ shots, screenplay: '' })
   })
@@ -715,6 +758,37 @@ describe('import', () => {
         shots.map(({ durationSeconds, description }) => [durationSeconds, description]),
         text,
       ).toEqual(lengths.map((length, index) => [length, rows[index]![1]]))
+    }
+  })
+
+  test('the whole list says how it is read', () => {
+    const words =
+      'A fox wakes|It shows 10 seconds|Mara (woman, 30s) waits|Two men, 5 m apart|狐狸醒来|He says "Go"'
+    const [ends, begins, signs] = [
+      ' 4s| 4 sec|, 4s| / 4s| — 4s| (4 sec.)| 4秒|，4秒| 4"| :04|, 4 seconds|\n4s||',
+      '4s |4 sec |4秒 |4s - |4s: |[4s] ',
+      '|- |1. |1) |1、|① |Shot 1: |镜头1 ',
+    ].map(forms => forms.split('|'))
+    const random = seededRandom(5)
+    const one = <T>(list: readonly T[]) => list[random(list.length)]!
+    for (let round = 0; round < 3000; round++) {
+      const [sign, end] = [one(signs!), one(ends!)]
+      const begin = end ? '' : one([...begins!, ''])
+      const scenes = sign && random(2) ? ['Morning', 'At night'] : ['', '']
+      const rows = words.split('|').map((description, at) => ({
+        ...{ description, scene: scenes[at < 4 ? 0 : 1]! },
+        durationSeconds: end || begin ? 1 + random(59) : 99,
+      }))
+      const lines = rows.map(({ description, scene, durationSeconds: seconds }, at) => {
+        const [before, after] = [begin, end].map(form =>
+          form.replace(/0?4/, four => String(seconds).padStart(four.length, '0')),
+        )
+        const number = sign.replace('1', String(at + 1)).replace('①', '①②③④⑤⑥'[at]!)
+        const isApart = scene && scene !== rows[at - 1]?.scene
+        return `${isApart ? `\n${scene}\n` : ''}${number}${before}${description}${after}`
+      })
+      const text = one(['', 'My film\n\n', 'Total 90 seconds\n\n']) + lines.join('\n')
+      expect(importStoryboardText(text, 99), text).toMatchObject({ screenplay: '', shots: rows })
     }
   })
 
