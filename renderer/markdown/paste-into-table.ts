@@ -47,14 +47,15 @@ function wordsIn(blocks: Words, isBehindWords = false): Words {
   const { hardBreak } = only.type.schema.nodes
   const isWord = (node?: EditorNode) => node && node.type !== hardBreak
   const words = blocks
-    .flatMap(linesIn)
+    .flatMap((block, index) => linesIn(block, isBehindWords && !index))
     .flatMap(line => [hardBreak!.create(), ...(line.some(({ text }) => text?.trim() !== '') ? line : [])])
     .slice(1)
   const first = isBehindWords ? 0 : words.findIndex(isWord)
   return words.filter((node, index) => isWord(node) || (index >= first && isWord(words[index + 1])))
 }
 
-function linesIn(block: EditorNode): Words[] {
+/** Items have their signs, but for one that joins a line. */
+function linesIn(block: EditorNode, joins = false): Words[] {
   const { type, attrs, children } = block
   const textOf = (words: string) => type.schema.text(words)
   if (type.isInline) return [[block]]
@@ -63,13 +64,13 @@ function linesIn(block: EditorNode): Words[] {
     return [children.flatMap((cell, index) => [...(index ? [textOf(' ')] : []), ...wordsIn(cell.children)])]
   const source: string = attrs.source ?? (type.spec.code ? block.textContent : '')
   if (source) return source.split('\n').map(line => (line ? [textOf(line)] : []))
-  const lines = children.map(linesIn)
+  const lines = children.map((child, index) => linesIn(child, joins && !index))
   if (!type.name.endsWith('List')) return lines.flat()
   const numbers = numbersOf(block)
   return lines.flatMap(([first = [], ...others], index) => {
     const { checked } = children[index]!.attrs
-    const box = checked === undefined ? '' : checked ? '[x] ' : '[ ] '
-    return [[textOf((numbers.length ? `${numbers[index]}. ` : '- ') + box), ...first], ...others]
+    const sign = numbers.length ? `${numbers[index]}. ` : checked === undefined ? '- ' : checked ? '☑ ' : '☐ '
+    return [first.length && !(joins && !index) ? [textOf(sign), ...first] : first, ...others]
   })
 }
 

@@ -116,7 +116,7 @@ test.each([
   [TABLE, rowsOf('Ann'), '| Nr  | Who |\n| --: | --- |\n| 7   | Ann |\n| 8   | Owl |'],
   [TABLE, rowsOf('9 | Ann'), '| Nr  | Who |\n| --: | --- |\n| 7   |     |\n| 9   | Ann |\n| 8   | Owl |'],
   [TABLE, '<p>Ann <b>runs</b></p><p><br></p><p>fast</p>', 'Ann **runs**<br>fast'],
-  [TABLE, TASKS, '- [ ] Milk<br>- [x] Eggs'],
+  [TABLE, TASKS, '☐ Milk<br>☑ Eggs'],
   ['- Bread\n- ‸\n- Salt', TASKS, '- Bread\n- [ ] Milk\n- [x] Eggs\n- Salt'],
   ['- [x] Bread‸', '<ol><li>, tea</li><li>Milk</li></ol>', '- [x] Bread, tea\n- [ ] Milk'],
   ['The ‸ waits', '<h1>owl</h1><br class="Apple-interchange-newline">', 'The owl waits'],
