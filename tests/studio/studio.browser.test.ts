@@ -4,6 +4,7 @@ import { expectAccessible } from '#tests/support/accessibility'
 import { openTestDesk, type TestApp, type TestDesk } from '#tests/support/app'
 import { control } from '#tests/support/control'
 import { requestAsPage } from '#tests/support/page-requests'
+import { drawPicture, graphInFront, pictureNode } from '#tests/support/picture-desk'
 import { controlCloud } from '#tools/local-cloud/testing'
 
 let desk: TestDesk
@@ -167,6 +168,53 @@ test('a project is made, left only when it is saved, renamed, found, sorted and 
   expect(lastOpened).toEqual(['default'])
   await press('button', 'History')
   await control(page, 'Project: Untitled').wait() // and not one in which nothing was ever made
+})
+
+test('who leaves while a picture waits for another is asked by any way out, and pays nothing for it', async () => {
+  await goOn()
+  await press('button', 'New canvas Start a fresh project')
+  await canvasOpens()
+  const { projects } = JSON.parse(String(await requestAsPage(page, 'GET', '/api/imagine/workspace/projects')))
+  const [{ id }] = projects.toSorted((one: { createdAt: string }, other: { createdAt: string }) =>
+    other.createdAt.localeCompare(one.createdAt),
+  )
+  const scene = { type: 'image/png', bytes: drawPicture('testsrc2=s=64x48') }
+  const address = `/api/imagine/workspace/files?exclusive=1&path=scene.png&project=${id}`
+  await requestAsPage(page, 'PUT', address, scene)
+  const maker = (name: string, x: number, prompt: string) => {
+    const node = pictureNode(name, x, 0, 'scene.png', 'remote-imageGenerationNode')
+    return { ...node, data: { ...node.data, prompt } }
+  }
+  await (
+    await graphInFront(page)
+  ).evaluate(
+    (graph, nodes) => {
+      graph.addNodes(nodes)
+      const ends = { source: 'fox', sourceHandle: 'image', target: 'poster', targetHandle: 'in' }
+      graph.addEdges([{ id: 'wire', ...ends }])
+      graph.addSelectedNodes(graph.nodes.value)
+    },
+    [maker('fox', 0, '!held\nA fox'), maker('poster', 500, 'A poster')],
+  )
+  const orders = async () => (await controlCloud(desk.cloud, 'orders')).orders.length
+  const before = await orders()
+  await press('button', 'Generate all')
+  await press('button', 'Generate')
+  await expect.poll(orders).toBe(before + 1)
+
+  for (const way of ['Account', 'Quorvex · Home', 'Back to home']) {
+    await press('button', way)
+    await shown("“poster” still waits for “fox”. If you leave, it isn't made and costs nothing.")
+    await press('button', 'Stay')
+    await page.waitForSelector('[role=alertdialog]', { hidden: true })
+  }
+  await press('button', 'Account')
+  await press('button', 'Leave')
+  await page.waitForSelector('[data-canvas-ready]', { hidden: true })
+  await controlCloud(desk.cloud, 'letGo')
+  await press('button', 'History')
+  await shown('A fox')
+  expect(await orders()).toBe(before + 1)
 })
 
 test('a ready start puts its prompt on a canvas of its own, once', async () => {

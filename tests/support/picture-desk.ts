@@ -1,4 +1,5 @@
 import { execFileSync } from 'node:child_process'
+import type { Page } from 'puppeteer-core'
 import type { ComponentInternalInstance, VNode } from 'vue'
 import { control, pressControl } from '#tests/support/control'
 import { controlCloud } from '#tools/local-cloud/testing'
@@ -47,6 +48,22 @@ export const pictureNode = (id: string, x: number, y: number, url: string, type 
   },
 })
 
+/** The graph of the canvas in front, which no page offers by itself. */
+export const graphInFront = (page: Page) =>
+  page.evaluateHandle(() => {
+    function find({ component, children }: VNode): unknown {
+      const isInFront = ({ subTree }: ComponentInternalInstance) =>
+        (subTree.el as Element | null)?.parentElement?.closest('.canvas:not([inert])')
+      const inside = (instance: ComponentInternalInstance) =>
+        (isInFront(instance) && instance.props.graph) || find(instance.subTree)
+      if (component) return inside(component)
+      return Array.isArray(children)
+        ? children.map(child => child && find(child as VNode)).find(Boolean)
+        : undefined
+    }
+    return find((document.getElementById('root') as any)._vnode) as any
+  })
+
 /** The app with a signed-in user, and hands to work on the pictures of its canvas. */
 export async function openPictureDesk(options: StartOptions = {}) {
   const desk = await openTestDesk()
@@ -76,21 +93,7 @@ export async function openPictureDesk(options: StartOptions = {}) {
     request(`workspace/files?exclusive=1&path=${path}`, { bytes, type })
   const json = async (address: string) => JSON.parse(String(await request(address)))
 
-  /** The graph of the canvas in front, which no page offers by itself. */
-  const graph = () =>
-    app.page.evaluateHandle(() => {
-      function find({ component, children }: VNode): unknown {
-        const isInFront = ({ subTree }: ComponentInternalInstance) =>
-          (subTree.el as Element | null)?.parentElement?.closest('.canvas:not([inert])')
-        const inside = (instance: ComponentInternalInstance) =>
-          (isInFront(instance) && instance.props.graph) || find(instance.subTree)
-        if (component) return inside(component)
-        return Array.isArray(children)
-          ? children.map(child => child && find(child as VNode)).find(Boolean)
-          : undefined
-      }
-      return find((document.getElementById('root') as any)._vnode) as any
-    })
+  const graph = () => graphInFront(app.page)
   const nodes = async (): Promise<any[]> =>
     JSON.parse(
       await (

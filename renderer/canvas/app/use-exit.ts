@@ -48,8 +48,8 @@ export function useExit(canvases: OpenCanvases, panels: WorkspacePanels) {
     leaving = true
     try {
       await saveAll()
-      await ordersSent()
       await fileWorkDone()
+      await ordersSent()
       if (!(await leavesOrders())) return
       giveUpOrders()
       leave()
