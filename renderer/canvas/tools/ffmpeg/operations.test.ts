@@ -46,6 +46,7 @@ const clips: Record<string, ClipRecipe> = {
   'still.mp4': { filters: `select='not(between(n,25,74))'` },
   'uneven.webm': { rate: '30', filters: UNEVEN },
   'uneven.mp4': { rate: '30', filters: UNEVEN },
+  'still-screen.mp4': { rate: '30', filters: `select='not(between(n,25,99))',${UNEVEN}` },
   'wide-pixels.mp4': { size: '160x180', filters: 'setsar=2' },
   'phone.mov': { size: '96x54', seconds: 24, options: ['-g', '100'] },
   'screen.mkv': { size: '96x54', seconds: 24, filters: UNEVEN, options: ['-g', '60'] },
@@ -327,7 +328,8 @@ test('a film with uneven frame times has an even rate afterwards', async () => {
         .map(Number)
         .reduce((frames, per) => frames / per),
     )
-  for (const [name, rate] of Object.entries({ 'uneven.webm': 60, 'uneven.mp4': 30, 'still.mp4': 25 }))
+  const rates = { 'uneven.webm': 60, 'uneven.mp4': 30, 'still-screen.mp4': 60, 'still.mp4': 25 }
+  for (const [name, rate] of Object.entries(rates))
     for (const operation of operations) {
       const { video } = await operate(name, operation)
       const { r_frame_rate, avg_frame_rate } = probeVideo(await onDisk(video!.path))

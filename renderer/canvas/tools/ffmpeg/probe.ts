@@ -68,7 +68,9 @@ export function frameRate({ r_frame_rate: base = '', avg_frame_rate: average = '
   const [fps, mean] = [parseFrameRate(base), parseFrameRate(average)]
   if (!fps && !mean) return { text: '30', fps: 30 }
   if (fps && (fps <= MOST_FPS || (mean && Math.abs(mean / fps - 1) < 0.2))) return { text: base, fps }
-  return mean ? { text: average, fps: mean } : { text: String(MOST_FPS), fps: MOST_FPS }
+  // any other mean is that of a recording that stands still at times
+  const isUsual = [24, 25, 30, 48, 50, 60].some(rate => Math.abs(mean / rate - 1) < 0.02)
+  return isUsual ? { text: average, fps: mean } : { text: String(MOST_FPS), fps: MOST_FPS }
 }
 
 /** 0 where the text doesn't tell. */
