@@ -1,8 +1,8 @@
 import { Editor, findParentNode, type ChainedCommands } from '@tiptap/core'
 import { setBlockType } from '@tiptap/pm/commands'
-import { closeHistory } from '@tiptap/pm/history'
+import { closeHistory, redoDepth, undoNoScroll } from '@tiptap/pm/history'
 import { liftListItem } from '@tiptap/pm/schema-list'
-import { EditorState, NodeSelection, Selection } from '@tiptap/pm/state'
+import { EditorState, NodeSelection, Selection, type Transaction } from '@tiptap/pm/state'
 import type { Step } from '@tiptap/pm/transform'
 import { failure } from '#contracts/errors'
 import { documentEditorExtensions, leaveSource, type EditorDocumentContext } from './editor-extensions.ts'
@@ -12,6 +12,7 @@ import { pastedToEditorHtml } from './editor-html.ts'
 import { copiedText, serializeEditorMarkdown, wordsOfEditor } from './editor-markdown.ts'
 import { placeForImages } from './image-place.ts'
 import { ENTER, fieldWriters, type TypedAhead } from './keys-ahead.ts'
+import { lastUndo } from './last-undo.ts'
 import { insertMarkdown, pasteMarkdown } from './paste-markdown.ts'
 import { fitPlainText } from './pasted-text.ts'
 import { putBackInto } from './put-back.ts'
@@ -28,7 +29,7 @@ export type MarkdownEditorOptions = EditorDocumentContext & {
   label: string
   editable: boolean
   /** Where the text can't be written as markdown, these are its words, and `again` tries once more, or fails. */
-  onChange: (markdown: string, again?: () => string) => void
+  onChange: (markdown: string, again: (() => string) | undefined, isUndone: boolean) => void
   /** The style of the block that the caret is in. */
   onBlock?: (style: BlockStyle) => void
 }
@@ -47,6 +48,7 @@ export function createMarkdownEditor({
   ...context
 }: MarkdownEditorOptions) {
   let seen = replaced[0] ?? markdown
+  let isUndone = false
   const read = (text: string) => readEditorDocument(editor.schema, text)
   const editor: Editor = new Editor({
     element,
@@ -70,10 +72,15 @@ export function createMarkdownEditor({
       },
     },
     onTransaction: () => onBlock?.(blockStyle(editor)),
+    onFocus: endStep,
+    onBlur: endStep,
     onUpdate({ transaction }) {
       // the empty line that is added after a table or a list is nobody's edit
       if (transaction.docChanged) tell()
     },
+  })
+  editor.on('beforeTransaction', ({ nextState }) => {
+    isUndone = redoDepth(nextState) > redoDepth(editor.state)
   })
   editor
     .chain()
@@ -86,15 +93,25 @@ export function createMarkdownEditor({
   // after the editor's own listener: what is typed next is a step of its own, too
   editor.view.dom.addEventListener('paste', () => editor.view.dispatch(closeHistory(editor.state.tr)))
   const putBack = putBackInto(editor)
-  for (const text of [...replaced, markdown]) show(text)
+  for (const text of [...replaced, markdown]) {
+    endStep()
+    show(text)
+  }
+  endStep()
+
+  /** What is typed next is a step of its own. */
+  function endStep() {
+    editor.view.dispatch(closeHistory(editor.state.tr))
+  }
 
   function tell() {
     try {
       seen = write()
     } catch {
-      return onChange((seen = wordsOfEditor(editor)), () => (seen = write()))
+      return onChange((seen = wordsOfEditor(editor)), () => (seen = write()), isUndone)
     }
-    onChange(seen)
+    lastUndo.text = isUndone ? seen : undefined
+    onChange(seen, undefined, isUndone)
   }
   function write() {
     try {
@@ -105,12 +122,35 @@ export function createMarkdownEditor({
     }
   }
 
+  /** What is typed in another view of the text is undone here in the same pieces, and apart from what is typed here. */
   function show(changed: string) {
-    if (changed === seen) return
-    editor.view.dispatch(closeHistory(editor.state.tr)) // what was typed just before stays a step of its own
+    if (changed === seen || (changed === lastUndo.text && undoTo(changed))) return
+    const isTyping = editor.view.hasFocus()
+    if (isTyping) endStep()
     editor.commands.setContent(read(changed), { emitUpdate: false })
     startInText(editor)
+    if (isTyping) endStep()
     seen = changed
+  }
+  function undoTo(text: string) {
+    let { state } = editor
+    let steps = 0
+    do {
+      if (!undoNoScroll(state, change => (state = state.apply(change)))) return false
+      steps++
+    } while (serializeEditorMarkdown({ state }) !== text)
+    const apply = (change: Transaction) => editor.view.dispatch(change.setMeta('preventUpdate', true))
+    while (steps--) undoNoScroll(editor.state, apply)
+    seen = text
+    return true
+  }
+  /** Whoever is writing keeps the focus: the keys that follow aren't for what lies around the editor. */
+  function setEditable(on: boolean) {
+    const { dom } = editor.view
+    const isFocused = dom.contains(document.activeElement)
+    editor.setEditable(on, false)
+    if (!on) dom.tabIndex = -1
+    if (isFocused) dom.focus({ preventScroll: true })
   }
 
   return {
@@ -124,13 +164,14 @@ export function createMarkdownEditor({
     },
     typeOn: (typed: TypedAhead) => typeOn(editor, typed),
     placeForImages: (drop?: DragEvent) => placeForImages(editor, drop),
-    /** Whoever is writing keeps the focus: the keys that follow aren't for what lies around the editor. */
-    setEditable(on: boolean) {
-      const { dom } = editor.view
-      const isFocused = dom.contains(document.activeElement)
-      editor.setEditable(on, false)
-      if (!on) dom.tabIndex = -1
-      if (isFocused) dom.focus({ preventScroll: true })
+    setEditable,
+    shows: (text: string) => text === seen,
+    /** Opens it again in another place, with all that can be undone in it. */
+    reopen(now: Pick<MarkdownEditorOptions, 'element' | 'editable' | 'onBlock'>) {
+      onBlock = now.onBlock
+      now.element.append(editor.view.dom)
+      setEditable(now.editable)
+      endStep()
     },
     destroy: () => editor.destroy(),
   }
@@ -138,10 +179,10 @@ export function createMarkdownEditor({
 
 /**
  * Nobody chose a front matter or comment at the top; selected, it would give way to the first key or picture. Nor has
- * anybody anything to undo yet, though the editor may add an empty line. What is typed next is a step of its own.
+ * anybody anything to undo yet, though the editor may add an empty line.
  */
 function startInText({ state, view }: Editor) {
-  const start = closeHistory(state.tr).setMeta('addToHistory', false)
+  const start = state.tr.setMeta('addToHistory', false)
   const text = state.selection instanceof NodeSelection && Selection.findFrom(state.doc.resolve(0), 1, true)
   view.dispatch(text ? start.setSelection(text) : start)
 }

@@ -12,7 +12,7 @@ const PLAIN_PROSE = /^\p{L}[^&<\\`*_[~|\n]*$/u
 const written = new WeakMap<EditorNode, string>()
 
 /** The editor's document as markdown. What nobody has edited stays as it was written. */
-export const serializeEditorMarkdown = ({ state }: Editor) =>
+export const serializeEditorMarkdown = ({ state }: Pick<Editor, 'state'>) =>
   writeEditorDocument(state.doc, block => {
     const text = written.get(block) ?? writeBlock(block)
     written.set(block, text)

@@ -53,25 +53,3 @@ function followedNodes(content: Fragment, from: string, to: string): Fragment {
     }),
   )
 }
-
-/** For a field with a document's source: it carries and follows as an editor does. */
-export const sourceTransfer = (path: () => string) => {
-  function copy(event: ClipboardEvent) {
-    const { value, selectionStart, selectionEnd } = event.target as HTMLTextAreaElement
-    if (selectionStart === selectionEnd || !event.clipboardData) return
-    event.preventDefault()
-    event.clipboardData.setData('text/plain', value.slice(selectionStart, selectionEnd))
-    writeOrigin(event.clipboardData, path())
-    if (event.type === 'cut') document.execCommand('delete') // so that the field's own undo knows of it
-  }
-  function paste(event: ClipboardEvent) {
-    const text = event.clipboardData?.getData('text/plain') ?? ''
-    const followed = followedText(text, event.clipboardData, path())
-    if (followed === text) return
-    event.preventDefault()
-    // a long text entered as such takes the browser seconds
-    const escaped = followed.replaceAll('&', '&amp;').replaceAll('<', '&lt;')
-    document.execCommand('insertHTML', false, escaped)
-  }
-  return { copy, cut: copy, paste }
-}

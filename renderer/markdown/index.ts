@@ -12,5 +12,6 @@ export {
   type TypedAhead,
   typeInto,
 } from './keys-ahead.ts'
+export { lastUndo } from './last-undo.ts'
 export { loadMarkdownEditor, loadMarkdownView } from './load-markdown.ts'
 export { fitPlainText } from './pasted-text.ts'

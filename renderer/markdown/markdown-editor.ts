@@ -1,5 +1,5 @@
 export { createMarkdownEditor } from './create-markdown-editor.ts'
 export { serializeEditorMarkdown } from './editor-markdown.ts'
 export { writeOrigin } from './document-origin.ts'
-export { followedText, sourceTransfer } from './follow-origin.ts'
+export { followedText } from './follow-origin.ts'
 export * from './markdown-view.ts'

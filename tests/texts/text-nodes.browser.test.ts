@@ -61,7 +61,9 @@ test('what is written in a node is in its file, with all that the editor only ke
   await desk.page.waitForSelector('[role=dialog] .textNodeMarkdown:focus')
   await expectAccessible(desk.page)
   await press('Source')
-  await desk.page.locator('.sourceEditor').fill('# Fox\n\n![a fox](../../fox.png)')
+  await desk.page.waitForSelector('.sourceEditor [role=textbox]:focus')
+  await keys('Control', 'KeyA')
+  await desk.page.keyboard.sendCharacter('# Fox\n\n![a fox](../../fox.png)')
   await press('Collapse editor')
   await desk.page.waitForFunction(
     () => document.querySelector<HTMLImageElement>('.textNodeMarkdown img')?.naturalWidth,
@@ -316,6 +318,30 @@ test('undo takes back a stretch of typing before it takes anything else', async 
   await press('Redo')
   await expect.poll(() => fileOf('g')).toBe('oops')
   expect(await nodes()).toHaveLength(2)
+
+  // in the node, it goes on where the editor was left, in either view of it; an agent's words stay
+  await edit('g')
+  await keys('Control', 'KeyZ')
+  await expect.poll(() => fileOf('g')).toBe('a long script')
+  await keys('Control', 'End')
+  await desk.page.keyboard.type('!')
+  await press('Expand editor')
+  await press('Source')
+  await desk.page.waitForSelector('.sourceEditor [role=textbox]:focus')
+  await keys('Control', 'End')
+  await desk.page.keyboard.type('?')
+  await press('Rich text')
+  for (const before of ['a long script!', 'a long script']) {
+    await keys('Control', 'KeyZ')
+    await expect.poll(() => fileOf('g')).toBe(before)
+  }
+  await press('Collapse editor')
+  await call('g', 'setText', { text: 'theirs' })
+  await edit('g')
+  await keys('Control', 'KeyZ')
+  await desk.page.keyboard.type('!')
+  await expect.poll(() => fileOf('g')).toBe('theirs!')
+  await keys('Escape')
 
   // so it is with what was written before the new text had a file
   const begin = await holdWrites(desk.page)

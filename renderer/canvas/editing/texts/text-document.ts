@@ -18,6 +18,9 @@ export type TextWriter = 'user' | 'documents' | 'agent' | 'model' | 'file'
 const BINDING = ['textPath', 'textSnapshot', 'textSnapshotPath', 'textSnapshotPaths']
 /** An editor that opens reads them all. */
 const MOST_REPLACED = 10
+const MOST_TYPED = 100
+/** Who deletes so many letters at once, or most of a short text, can have them back alone. */
+const MANY = { ofAny: 20, ofShort: 5 }
 const CHANGED = '文档内容已变化，请重新读取后编辑'
 
 /**
@@ -64,22 +67,31 @@ export function createTextDocument(
   let former = { text: '' }
   let step: ReturnType<typeof remember>
   let wroteAt = 0
+  /** The user's latest steps. */
+  let typed: { former: typeof former; step: typeof step }[] = []
 
-  /** The one way to change a text that has been read. */
-  function put(value: string, by: TextWriter) {
+  /** The one way to change a text that has been read. `isUndone` says that an editor goes back in what was written. */
+  function put(value: string, by: TextWriter, isUndone = false) {
     if (writer.value === 'model' && by === 'documents') return addLate(value)
     if (value === text.value) return
     wroteAt = Date.now()
+    const lost = by === 'user' && !isUndone ? text.value.length - value.length : 0
+    const losesMuch = lost >= MANY.ofAny || (lost >= MANY.ofShort && lost > value.length)
     // a step that has come on top ends the stretch
-    if (by !== writer.value || step?.isLast() === false) {
+    if (by !== writer.value || step?.isLast() === false || losesMuch) {
       rest()
       writer.value = by
-      const found = (former = { text: text.value })
+      // what is undone in the editor is no second thing to undo on the canvas: its step becomes smaller
+      const undone = isUndone ? typed.find(({ step }) => step?.isLast()) : undefined
+      undone?.step!.takeBack()
+      const found = (former = undone?.former ?? { text: text.value })
       // a model's text is a step once it is there: the earlier ones can be undone meanwhile
       const isAtIt = () => former === found && writer.value === by && Date.now() - wroteAt < WRITING_PAUSE_MS
       if (by !== 'model') step = remember(found, by, isAtIt)
+      if (by === 'user') typed = [...typed, { former, step }].slice(-MOST_TYPED)
     }
     show(value)
+    if (isUndone && value === former.text) rest()
   }
 
   /** The last letters that were typed in the documents, before a model's first word locked them. */
@@ -292,9 +304,9 @@ export function createTextDocument(
     save,
     flush,
     /** An edit: it is written at once, and the user is told if that fails. */
-    edit(value: string, again?: () => string) {
+    edit(value: string, again?: () => string, isUndone = false) {
       if (!loaded.value || (value === text.value && !again && !rewrite)) return
-      put(value, 'user')
+      put(value, 'user', isUndone)
       rewrite = again
       saving.edited()
     },

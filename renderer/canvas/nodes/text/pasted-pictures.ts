@@ -45,12 +45,13 @@ export function createPastedPictures(document: TextNodeDocument) {
         })
       storing.set(target, end)
     },
+    /** Says whether nothing is on its way into the editor any more. Otherwise it goes once all is there. */
     close(target: MarkdownEditor) {
-      closed.add(target)
-      target.editor.view.dom.remove()
       const end = storing.get(target)
-      if (end) void end.then(() => target.destroy())
-      else target.destroy()
+      if (!end) return true
+      closed.add(target)
+      void end.then(() => target.destroy())
+      return false
     },
   }
 }

@@ -28,7 +28,7 @@ export function useRichEditor(
       editable: false,
       files: context.files,
       resource: { path: context.sourcePath },
-      onChange: (...change) => isLive() && context.updateText(...change),
+      onChange: (text, again) => isLive() && context.updateText(text, again),
       onBlock: () => triggerRef(editor),
     })
     editor.value = rich.editor

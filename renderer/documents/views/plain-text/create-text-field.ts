@@ -14,9 +14,11 @@ import {
   EditorState,
   RangeSetBuilder,
   type Extension,
+  type Transaction,
 } from '@codemirror/state'
 import { Decoration, dropCursor, EditorView, keymap, type Command, type ViewUpdate } from '@codemirror/view'
 import type { Span } from '#renderer/documents/literal-matches'
+import { lastUndo } from '#renderer/markdown'
 import { changedLines } from './changed-lines.ts'
 import { enterChanges, withLineFeeds, type FieldChange } from './line-ends.ts'
 import { LineEndsView } from './line-ends-view.ts'
@@ -30,7 +32,7 @@ export type TextFieldOptions = TextFieldSettings & {
   text: string
   /** One that is opened again under its name, as it was left, can still be undone. */
   identity: string
-  onChange: (text: string) => void
+  onChange: (text: string, isUndone: boolean) => void
   transfer?: {
     /** Gives what is copied or dragged away more than its words. */
     carry: (to: DataTransfer) => void
@@ -62,6 +64,8 @@ export function createTextField({ parent, text, identity, onChange, transfer, ..
   let coming: DataTransfer | null = null
   /** The latest change came from elsewhere. What the user types is no part of its step, nor the other way round. */
   let wasShown = false
+  /** It is being undone here as it was in another field. */
+  let isFollowing = false
 
   const extensions = [
     history({
@@ -110,14 +114,16 @@ export function createTextField({ parent, text, identity, onChange, transfer, ..
       steps: state.field(historyField),
     })
     if (formerFields.size > FORMER_LIMIT) formerFields.delete(formerFields.keys().next().value!)
-    wasShown = transactions.some(change => change.annotation(isShown))
+    wasShown = isFollowing || transactions.some(change => change.annotation(isShown))
     if (wasShown) return
     const entered: FieldChange[] = []
     changes.iterChanges((start, end, _from, _to, inserted) =>
       entered.push({ start, end, text: inserted.toString() }),
     )
     text = enterChanges(text, entered)
-    onChange(text)
+    const isUndone = transactions.some(change => change.isUserEvent('undo'))
+    lastUndo.text = isUndone ? text : undefined
+    onChange(text, isUndone)
   }
 
   /** What others have changed is a step of undo as well, and the caret stays at its words. */
@@ -126,7 +132,7 @@ export function createTextField({ parent, text, identity, onChange, transfer, ..
     text = now
     const before = view.state.doc.toString()
     const after = withLineFeeds(now)
-    if (before === after) return
+    if (before === after || (now === lastUndo.text && undoTo(after))) return
     const { start, end, entered } = changedLines(before, after)
     const moved = (place: number) =>
       place < end ? Math.min(place, start + entered.length) : place + after.length - before.length
@@ -136,6 +142,21 @@ export function createTextField({ parent, text, identity, onChange, transfer, ..
       selection: { anchor: moved(anchor), head: moved(head) },
       annotations: isShown.of(true),
     })
+  }
+
+  function undoTo(shown: string) {
+    const doc = view.state.toText(shown)
+    const steps: Transaction[] = []
+    let { state } = view
+    const dispatch = (step: Transaction) => {
+      steps.push(step)
+      state = step.state
+    }
+    while (!state.doc.eq(doc)) if (!undo({ state, dispatch })) return false
+    isFollowing = true
+    view.dispatch(steps)
+    isFollowing = false
+    return true
   }
 
   const selection = (): Span => ({ start: view.state.selection.main.from, end: view.state.selection.main.to })
