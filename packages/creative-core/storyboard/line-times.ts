@@ -25,7 +25,7 @@ export function usualPlace(lines: readonly string[]) {
   const count = (isThere: Place) => film.filter(mentions => mentions.some(isThere)).length
   return places
     .map((isThere): Place => {
-      const isInEach = count(isThere) === film.length
+      const isInEach = count(isThere) === film.length && 3 * film.length >= 2 * lines.length
       return mention => isThere(mention) && (isInEach || !maySay(mention))
     })
     .find(isThere => count(isThere) > 1 && 2 * count(isThere) >= lines.length)
@@ -64,8 +64,8 @@ export function timeReader(lines: readonly string[]) {
     const isFirst: Place = ({ before, after }) => isNamed && !before && after !== ' '
     const found = mentions.findLast(isUsual) ?? mentions.find(each => isFirst(each) || isApart(each))
     if (!found) return { time: '', words: line }
-    const { time, left, right, before } = found
-    if (before === ' ' && SPELLED.test(time)) return { time, words: line }
+    const { time, left, right, before, after } = found
+    if (SPELLED.test(time) && (before === ' ' || after === ' ')) return { time, words: line }
     const first = line.slice(0, left.length - Number(/[|·•–—,:;、/-]/.test(before))).trimEnd()
     const last = /^[.。;]$/.test(right) ? '' : line.slice(line.length - right.length)
     const joint = /^([:,。)\]】]|$)/.test(simplified(last)) ? '' : ' '

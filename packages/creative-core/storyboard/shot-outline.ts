@@ -4,7 +4,7 @@ import { headingOf, type Heading } from './column-headings.ts'
 import { timeReader, usualPlace } from './line-times.ts'
 import { isSceneHeading, isScreenplayScene } from './scene-headings.ts'
 import { readShotBeginning, type ShotBeginning } from './shot-beginning.ts'
-import { areWhole, findCounts, isShotTime } from './shot-times.ts'
+import { areWhole, findCounts, isShotTime, saysMoreThanTime } from './shot-times.ts'
 import { simplified } from './simplified.ts'
 import { isNameOfAll } from './surroundings.ts'
 
@@ -61,7 +61,7 @@ export function outlineOf(blocks: readonly DocumentBlock[]): OutlineLine[] {
     const label = line.isNamed ? undefined : labelOf(timed.words, line.isHeading)
     const isPlace = !label && (line.isHeading || isSceneHeading(line.text))
     // markdown takes "3. A fox" right below other words for more of them
-    const depth = line.sign ? Math.max(1, line.depth) : line.depth
+    const depth = !line.sign ? line.depth : isNumeral(line) ? 0 : Math.max(1, line.depth)
     return { ...line, ...timed, label, isPlace, depth }
   })
   return withParts(lines)
@@ -69,7 +69,7 @@ export function outlineOf(blocks: readonly DocumentBlock[]): OutlineLine[] {
 
 /** Where shots have numbers as well, those of headings count scenes, and so does "一、" above "1.". */
 function withParts(lines: readonly OutlineLine[]) {
-  const isPart: Test = ({ isHeading, sign, time }) => isHeading || (/^[一-十]/.test(sign) && !time)
+  const isPart: Test = ({ isHeading, sign, time }) => isHeading || (isNumeral({ sign }) && !time)
   const areCounted = lines.some(line => isNumber(line) && !line.label && !isPart(line))
   return lines.map(line =>
     areCounted && line.sign && !line.label && isPart(line) ? { ...line, isPlace: true, sign: '' } : line,
@@ -82,8 +82,9 @@ const countsSubtitle = (line: string, next = '') =>
 
 function labelOf(text: string, isHeading: boolean) {
   const [total] = text.split(/\d/, 1) // "Total 30 s" has no colon
-  if (total !== text && headingOf(total!) === 'sum' && !/[:：]/.test(total!))
-    return { name: total!.trim(), heading: 'sum' as const, words: text.slice(total!.length) }
+  const time = text.slice(total!.length)
+  if (time && headingOf(total!) === 'sum' && !/[:：]/.test(total!) && !saysMoreThanTime(time))
+    return { name: total!.trim(), heading: 'sum' as const, words: time }
   const [all = '', bracketed, name = bracketed ?? (isHeading ? text : '')] = LABEL.exec(text) ?? []
   const [heading, words] = [headingOf(name), all && text.slice(all.length)]
   const isCue = heading === 'start' || heading === 'end' // "End: black" is none
@@ -114,6 +115,7 @@ function findParts(lines: readonly OutlineLine[], isShot: Test) {
   return areParts && parts.length < lines.filter(isShot).length ? parts : []
 }
 
+const isNumeral = ({ sign }: Pick<OutlineLine, 'sign'>) => /^[一-十]/.test(sign)
 const isNumber: Test = ({ sign }) => /[\d①-⑳一-十]/.test(sign)
 
 /** What most of the text is made of decides. Nothing for a text without any. */
@@ -154,14 +156,19 @@ function findBeginnings(lines: readonly OutlineLine[]): Test {
   const end = lines.findIndex(({ isFirst }, index) => isFirst && index > last)
   const film = count(isTimed) > 1 ? lines.slice(lines.findIndex(isTimed), end < 0 ? undefined : end) : lines
   const leaveNoGap = areWhole(lines.filter(isTimed).map(({ time }) => time)) // for shots without a time
-  if (leaveNoGap || 2 * count(isTimed) > film.length) return areAbove ? isTimed : firstAbove(lines, isTimed)
+  if (leaveNoGap || 2 * count(isTimed) > film.length) {
+    // where nearly all lines are shots, so is the logo at the end
+    const areAll = !leaveNoGap && 3 * count(isTimed) >= 2 * film.length
+    const others = new Set(areAll ? film.filter(({ text, label }) => !label && NAME.test(text)) : [])
+    return areAbove ? line => isTimed(line) || others.has(line) : firstAbove(lines, isTimed)
+  }
   if (count(({ scene }) => scene !== '') > 1) return ({ scene }) => scene !== ''
 
   const isAlone = (line: OutlineLine, at: number) => line.isFirst && lines[at + 1]?.isFirst !== false
   const hasTitle = lines.findLastIndex(isAlone) === 0 && lines.length > 2 && NAME.test(lines[0]!.text)
-  const others = lines.slice(Number(hasTitle))
-  const areParagraphs = others.filter(isParagraph).length > 1 || isWrapped(others)
-  const shots = new Set(others.filter(line => (areParagraphs ? isParagraph(line) : !line.isHeading)))
+  const below = lines.slice(Number(hasTitle))
+  const areParagraphs = below.filter(isParagraph).length > 1 || isWrapped(below)
+  const shots = new Set(below.filter(line => (areParagraphs ? isParagraph(line) : !line.isHeading)))
   return line => shots.has(line)
 }
 
@@ -188,9 +195,10 @@ const FRAMING =
 
 /** Scenes decide, unless there are shots below them; speech only where there is little else. */
 export function isScreenplay(lines: readonly OutlineLine[]) {
-  const items = lines.filter(({ sign }) => sign)
-  const isList = items.length > 1 && !items.every(({ text }) => isScreenplayScene(text)) // "2. ext. bus stop"
-  const isScene: Test = ({ text, sign }) => isScreenplayScene(text) && !(sign && isList)
+  const items = lines.filter(isNumber)
+  // a shot may begin with "ext. bus stop"
+  const isList = 2 * items.filter(({ text }) => isScreenplayScene(text)).length < items.length
+  const isScene: Test = line => isScreenplayScene(line.text) && !(isList && isNumber(line))
   const others = lines.filter(({ sign, time, label }) => !sign && !time && !label)
   const shots = lines.filter(line => (line.sign || line.time || line.label) && !isScene(line)).length
   const isSpeech = (text: string) => SPEECH.test(text) && !FRAMING.test(text)

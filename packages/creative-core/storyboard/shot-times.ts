@@ -29,7 +29,7 @@ const LENGTH = `${NUMBER}\\s*(?:${MINUTE}(?:\\s*${NUMBER}\\s*${SECOND})?|${SECON
 const TOLD = new RegExp(
   [
     '(?<![\\p{L}\\p{N}]|\\d[.,:])(?:(?<=\\S.?)(?:duration|时长)\\s*:\\s*)?(?:约|大约|(?:about|approx\\.?|ca\\.?)\\s)?',
-    `(?=[\\d第]|(?<![^\\s([【]):)(?:${NO_RANGE}第?${TIME}${TO}${TIME}|${LENGTH}|:[0-5]\\d|\\d{1,2}:[0-5]\\d(?=[.)]?$))(?:\\.(?=\\)))?(?![\\p{L}\\p{N}]|:\\d)`,
+    `(?=[\\d第]|(?<![^\\s([【]):)(?:${NO_RANGE}第?${TIME}${TO}${TIME}|${LENGTH}|:[0-5]\\d|00?:[0-5]\\d(?=[.)]?$))(?:\\.(?=\\)))?(?![\\p{L}\\p{N}]|:\\d)`,
   ].join(''),
   'giu',
 )

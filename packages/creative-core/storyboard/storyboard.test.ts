@@ -671,6 +671,11 @@ describe('import', () => {
       ],
     ],
     [
+      'Hall 4s\nStairs 3s\nLogo',
+      'auto',
+      [{ description: 'Hall', durationSeconds: 4 }, { durationSeconds: 3 }, { description: 'Logo' }],
+    ],
+    [
       'My house\n\nIt is empty. Leaves drift\nacross the floor and a door\nopens.',
       'auto',
       [
