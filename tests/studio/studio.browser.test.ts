@@ -172,6 +172,7 @@ test('a project is made, left only when it is saved, renamed, found, sorted and 
 
 test('who leaves while a picture waits for another is asked by any way out, and pays nothing for it', async () => {
   await goOn()
+  await press('button', 'Quorvex · Home')
   await press('button', 'New canvas Start a fresh project')
   await canvasOpens()
   const { projects } = JSON.parse(String(await requestAsPage(page, 'GET', '/api/imagine/workspace/projects')))
