@@ -17,8 +17,8 @@ export function pasteItems({ state, commands }: Editor, slice: Slice, startsAnew
   const isColumn = column?.every(({ length }) => length === 1)
   if (!isColumn && (others.length || !list?.type.name.endsWith('List'))) return false
   // a plain list has no boxes
-  if (list!.type.name === 'taskList' && item.name !== 'taskItem' && $from.node(-1).content.size === EMPTY)
-    return commands.command(({ tr }) => !!putList(tr, list!).scrollIntoView())
+  if (list!.type.name === 'taskList' && item.name !== 'taskItem')
+    return commands.command(({ tr }) => !!putList(tr.deleteSelection(), list!).scrollIntoView())
   const items = isColumn
     ? column!.map(([words]) => item.create(null, paragraph.create(null, words)))
     : list!.children.map(({ attrs, content }) => item.create({ ...attrs, checked: !!attrs.checked }, content))
@@ -28,7 +28,7 @@ export function pasteItems({ state, commands }: Editor, slice: Slice, startsAnew
   )
 }
 
-/** In place of an item, so that the others stand above and below. */
+/** Between the items of another one: below that with the caret, or in its place if it is empty. */
 function putList(tr: Transaction, list: EditorNode) {
   const { $from } = tr.selection
   const around = $from.node(-2)
@@ -36,9 +36,10 @@ function putList(tr: Transaction, list: EditorNode) {
     const items = around.children.slice(from, to)
     return items.length ? [around.copy(Fragment.from(items))] : []
   }
-  const above = part(0, $from.index(-2))
+  const below = $from.index(-2) + 1
+  const above = part(0, $from.node(-1).content.size === EMPTY ? below - 1 : below)
   const start = $from.before(-2)
-  tr.replaceWith(start, $from.after(-2), [...above, list, ...part($from.index(-2) + 1)])
+  tr.replaceWith(start, $from.after(-2), [...above, list, ...part(below)])
   const end = start + (above[0]?.nodeSize ?? 0) + list.nodeSize
   return tr.setSelection(Selection.near(tr.doc.resolve(end), -1))
 }

@@ -265,6 +265,7 @@ test('a reader sees the words marked that a model reads as marked, whatever sign
 test.each([
   'See **https://example.com/a** and *joan@example.com* now',
   '- a List&lt;Array&gt; of R&D\n- AT&amp;T now',
+  'Fox &amp; owl on https://a.example/?a=1&b=2',
   'Rain\n\n\\<div\n\nSnow',
 ])('a letter at the end of each line changes nothing before it: %j', async markdown => {
   const written = await page.evaluate(text => {
@@ -367,6 +368,11 @@ test.each([
   ['| See \\| now |\n| --- |', '*a* | b', '| See *a* \\| b now |\n| ---------------- |'],
   ['# Act| one', ' *two*\nRain', '# Act *two*\n\nRain one'],
   ['Props: |', 'one\ntwo', 'Props: one\ntwo'],
+  ['- Props|', '\none', '- Props\n- one'],
+  ['Props|', '\none', 'Props\n\none'],
+  ['Props| now', '\none', 'Props one now'],
+  ['- [ ] |', '- [x] one\n- [ ] two', '- [x] one\n- [ ] two'],
+  ['1. Props|\n2. Sets', '- one\n- two', '1. Props\n2. one\n3. two\n4. Sets'],
   ['It was |', '1986. A great year', 'It was 1986. A great year'],
   ['One | two', '## Head\n\nText', 'One\n\n## Head\n\nText\n\ntwo'],
   ['`a|b` c', '**x**', '`a**x**b` c'],
