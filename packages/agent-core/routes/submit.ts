@@ -11,6 +11,7 @@ import {
 } from '#agent-core/agent-call'
 import { type AgentMetadata, now } from '#agent-core/durable/documents'
 import { inputReceipt, submitInput } from '#agent-core/durable/inputs'
+import { compactionFor } from '#agent-core/durable/long-summaries'
 import { allPages } from '#agent-core/durable/reading'
 import { findOrImportConversation } from '#agent-core/scopes/find-conversation'
 import { thinkingLevelOf } from '#agent-core/scopes/scope-models'
@@ -119,7 +120,9 @@ async function admit(
     ...(name === NEW_CONVERSATION_NAME && { name: titleOf(data, 80) || name }),
     ...(parentId && !compaction && { jobTaskId: null }),
   })
-  await step(host.configure(id, chosen, { model: ref, thinkingLevel, tools: host.toolsNamed(tools) }))
+  const agent = { model: ref, thinkingLevel, tools: host.toolsNamed(tools) }
+  const summarizing = compactionFor(await host.live(id), contextWindow)
+  await step(host.configure(id, chosen, { ...agent, compaction: summarizing }))
   if (compaction) return { taskId: await host.compact(id, compaction) }
 
   const { id: submissionId } = await submitInput(host, id, { requestId: data.id, content, data, whenBusy })

@@ -4,6 +4,7 @@ import { AgentDoc, configure, type ConversationId, type ModelRef } from '@earend
 import type { ModelChoice } from '#agent-core/agent-services'
 import type { AgentMetadata } from '#agent-core/durable/documents'
 import { type DurableAgentRuntime, livingMetadata } from '#agent-core/durable/durable-runtime'
+import { summarizeInPieces } from '#agent-core/durable/long-summaries'
 import { background } from '#agent-core/durable/reading'
 import type { Scope } from '#agent-core/durable/runtime-options'
 import { OFFICIAL_PROVIDER_ID } from '#contracts/models/text-models'
@@ -17,7 +18,7 @@ const digest = (value: unknown) => hash('sha256', JSON.stringify(value))
 
 /** The text models of one scope. Each is registered once, and again when its settings have changed. */
 export function createScopeModels({ resolveModel, beforeModelRequest }: DurableAgentOptions, scope: Scope) {
-  const runtime = createModels()
+  const runtime = summarizeInPieces(createModels())
   const registered = new Map<string, { signature: string; model: ConversationModel }>()
   const assertScope = () => scope(() => {})
 
