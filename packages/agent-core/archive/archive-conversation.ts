@@ -1,12 +1,12 @@
 import { type ConversationId, defineDoc } from '@earendil-works/pi-durable'
 import { readAgentActivity } from '#agent-core/durable/activity'
-import { withBrokenReplies } from '#agent-core/durable/broken-replies'
+import { saidSoFar } from '#agent-core/durable/broken-replies'
 import { type AgentMetadata, CONVERSATION_DOCUMENT, KEPT_TEXT_LENGTH } from '#agent-core/durable/documents'
-import { background, inputsIn, isBusy, isSpoken, newestEntryId } from '#agent-core/durable/reading'
+import { background, inputsIn, isBusy, newestEntryId, readEntries } from '#agent-core/durable/reading'
 import type { IndexEntry } from '#agent-core/scopes/conversation-index'
 import type { ScopeRuntime } from '#agent-core/scopes/scope-runtime'
 import { parseConversation } from '#agent-core/single-file/conversation-files'
-import type { StoredConversation } from '#agent-core/single-file/stored-conversation'
+import { listIn, type StoredConversation } from '#agent-core/single-file/stored-conversation'
 import { conversationView, listSubAgents } from '#agent-core/view/conversation-view'
 import type { AgentChatMessage } from '#contracts/agent/chat-message'
 import { CONVERSATION_FOLDER } from '#contracts/agent/conversation-ids'
@@ -63,7 +63,7 @@ export async function archiveConversation(
     uiHash: agentArchiveHash(view.messages),
     metadata: checkpointMetadata(metadata),
     activity: ended,
-    context: withBrokenReplies(messages, entries).filter(isSpoken),
+    context: saidSoFar(messages, entries),
   }
   // a file never mixes two states of its conversation
   if (!sameJson(await stateOf(runtime, id), state)) return 'again'
@@ -77,8 +77,12 @@ export async function archiveConversation(
   const copy = { ...withoutSession(before), ...view, task, createdAt, updatedAt, nativeCheckpoint }
   try {
     if (found && !isKnown(before, metadata, view.messages)) {
-      if (validCheckpoint(before ?? {}) && continues(before, view.messages))
-        return void (await remember(found.revision))
+      if (validCheckpoint(before ?? {}) && continues(before, view.messages)) {
+        const added = before!.messages!.slice(view.messages.length)
+        const isDeleted = await deletedHere(runtime, id)
+        // new words after deleted ones aren't taken up here: they are kept aside
+        if (added.every(isDeleted) || !added.some(isDeleted)) return void (await remember(found.revision))
+      }
       await saveAside(runtime, metadata, Array.isArray(before?.messages) ? before : found.text)
     }
     const { revision } = await conversationFiles.write(file, copy, found?.revision ?? null)
@@ -127,6 +131,17 @@ function isKnown(
 /** Another account has gone on from where ours ends, and its file holds all of it. */
 export const continues = (stored: StoredConversation | undefined, ours: AgentChatMessage[]) =>
   Array.isArray(stored?.messages) && beginsWith(stored.messages, ours)
+
+/** Tells of what others still have in their copy whether it was deleted here. */
+export async function deletedHere({ host }: ScopeRuntime, id: ConversationId) {
+  const { timelineId } = await host.metadata(id)
+  const entries = await readEntries(await host.conversation(id))
+  const taken = new Set(entries.flatMap(({ data }) => shownIn(data).map(message => message.id)))
+  return ({ id: messageId, entryId = messageId }: AgentChatMessage) =>
+    taken.has(messageId) || entryId.startsWith(`e:${timelineId}:`)
+}
+
+const shownIn = (data: unknown) => listIn((data as { messages?: AgentChatMessage[] } | null)?.messages)
 
 const beginsWith = (all: unknown[], first: unknown[]) =>
   agentArchiveHash(all.slice(0, first.length)) === agentArchiveHash(first)

@@ -7,8 +7,7 @@ import type { IndexEntry } from '#agent-core/scopes/conversation-index'
 import type { ScopeRuntime } from '#agent-core/scopes/scope-runtime'
 import { listIn, storedView } from '#agent-core/single-file/stored-conversation'
 import { conversationView } from '#agent-core/view/conversation-view'
-import type { AgentChatMessage } from '#contracts/agent/chat-message'
-import { continues } from './archive-conversation.ts'
+import { continues, deletedHere } from './archive-conversation.ts'
 import { agentArchiveHash, type NativeCheckpoint, validCheckpoint } from './checkpoint.ts'
 import { importedEntries } from './imported-conversation.ts'
 
@@ -31,11 +30,7 @@ export async function takeUpContinuation(runtime: ScopeRuntime, { id, metadata }
   const { messages, subAgents } = storedView(file, stored, false)
   const added = messages.slice(ours.length)
   if (!added.length || !continues(stored, ours)) return
-  // what was deleted here stays away, though others still have it
-  const taken = new Set(entries.flatMap(({ data }) => shownIn(data).map(message => message.id)))
-  const wasHere = ({ id: messageId, entryId = messageId }: AgentChatMessage) =>
-    taken.has(messageId) || entryId.startsWith(`e:${timelineId}:`)
-  if (added.some(wasHere)) return
+  if (added.some(await deletedHere(runtime, id))) return
 
   const context = await conversation.context(background)
   const known = withBrokenReplies(context.messages, context.entries).filter(isSpoken)
@@ -70,5 +65,3 @@ const RESTART: EntryDraft = {
   data: { messages: [] },
   model: [],
 }
-
-const shownIn = (data: unknown) => listIn((data as { messages?: AgentChatMessage[] } | null)?.messages)

@@ -1,6 +1,6 @@
 import type { Message } from '@earendil-works/pi-ai'
 import type { EntryRecord } from '@earendil-works/pi-durable'
-import { keptEntries } from './reading.ts'
+import { isSpoken, keptEntries } from './reading.ts'
 
 /**
  * What a model reads, with the words of replies that were stopped or broke off. The library leaves those out, but the
@@ -21,6 +21,15 @@ export function withBrokenReplies(messages: readonly Message[], entries: readonl
     broken.delete(message.timestamp)
     return [reply, message]
   })
+}
+
+/** What somebody else's model has to know to go on from here: the last reply, too, if it was stopped. */
+export function saidSoFar(messages: readonly Message[], entries: readonly EntryRecord[]): Message[] {
+  const last = keptEntries(entries)
+    .flatMap(({ model = [] }) => model)
+    .findLast(isSpoken)
+  const broken = last && wordsOf(last)
+  return [...withBrokenReplies(messages, entries).filter(isSpoken), ...(broken ? [broken] : [])]
 }
 
 /** Its thoughts and calls would be valid only if they were whole. */

@@ -1,14 +1,17 @@
+import type { Message } from '@earendil-works/pi-ai'
 import type { ConversationId, EntryDraft, EntryId, EntryRecord } from '@earendil-works/pi-durable'
 import { importedEntries } from '#agent-core/archive/imported-conversation'
 import { newestTask, readEntries } from '#agent-core/durable/reading'
 import { stopConversation } from '#agent-core/durable/stopping'
+import type { ScopeRuntime } from '#agent-core/scopes/scope-runtime'
 import { modelHistory } from '#agent-core/single-file/model-history'
-import { type ConversationStore, conversationView } from '#agent-core/view/conversation-view'
+import { conversationView } from '#agent-core/view/conversation-view'
 import { hiddenEntries } from '#agent-core/view/history'
 import type { AgentChatMessage } from '#contracts/agent/chat-message'
 import { parseEntryMessageId } from '#contracts/agent/conversation-ids'
 import type { AgentConversationView } from '#contracts/agent/conversation-view'
 import { failure } from '#contracts/errors'
+import { flatMapAsync } from '#contracts/sequential'
 
 /** Takes out messages, each with its replies, or with `cut` also all that came after. Once for each `requestId`. */
 export type HistoryEdit = {
@@ -21,11 +24,11 @@ export type HistoryEdit = {
 
 /** A log only grows: an edit adds entries that say what is shown and what the model reads from now on. */
 export async function editHistory(
-  store: ConversationStore,
+  runtime: ScopeRuntime,
   id: ConversationId,
   { messageIds, cut, beforeLoss, ...edit }: HistoryEdit,
 ) {
-  const { host } = store
+  const { host } = runtime
   const requestId = `edit:${edit.requestId}`
   if ((await host.commit(tx => tx.submissionByRequest(id, requestId)))?.status === 'done') return
   if (!(await host.rests(id))) throw failure('当前任务仍在执行，请先停止再编辑历史', 409)
@@ -38,7 +41,7 @@ export async function editHistory(
     return place?.timelineId === timelineId ? entries.findIndex(entry => entry.id === place.entryId) : -1
   })
 
-  const { messages, ...view } = await conversationView(store, id, { paged: false })
+  const { messages, ...view } = await conversationView(runtime, id, { paged: false })
   let edits
   let isLeft: (entryId: number) => boolean
   if (targets.every(target => target > lastReset(entries))) {
@@ -47,7 +50,7 @@ export async function editHistory(
     isLeft = entryId => !hidden.some(each => each === entryId)
   } else {
     const kept = messageIds.reduce((left, messageId) => messagesToKeep(left, messageId, cut), messages)
-    edits = resettingEntries({ ...view, messages: kept })
+    edits = await resettingEntries(runtime, { ...view, messages: kept })
     isLeft = entryId => kept.some(message => parseEntryMessageId(message.entryId ?? '')?.entryId === entryId)
   }
   const at = messages.findIndex(isNamed(messageIds[0]!))
@@ -58,12 +61,12 @@ export async function editHistory(
     historyTaskId,
     importedFailure: null,
   }))
-  await stopOrphans(store, id, isLeft)
+  await stopOrphans(runtime, id, isLeft)
 }
 
 /** Sub-agents whose order is gone: nobody could see or stop them, and they would report into a history without them. */
 async function stopOrphans(
-  { host, index }: ConversationStore,
+  { host, index }: ScopeRuntime,
   id: ConversationId,
   isLeft: (entryId: number) => boolean,
 ) {
@@ -141,7 +144,18 @@ function messagesToKeep(messages: AgentChatMessage[], messageId: string, cut: bo
 }
 
 /** For messages that have no entry of their own, such as imported ones: the context is made from what is shown. */
-export const resettingEntries = (view: AgentConversationView): EntryDraft[] => [
-  { kind: 'quorvex.history-reset', head: 'self', data: { messages: view.messages as never }, model: [] },
-  ...importedEntries('edit', modelHistory(view), []),
-]
+export async function resettingEntries(
+  { host, options }: ScopeRuntime,
+  view: AgentConversationView,
+): Promise<EntryDraft[]> {
+  const told = await flatMapAsync(view.messages, async message => {
+    const said = modelHistory({ ...view, messages: [message] })
+    if (message.role !== 'user' || !said.length) return said
+    const content = await host.scope(() => options.contextualInput(message)) // with its pictures
+    return { ...said[0], content } as Message
+  })
+  return [
+    { kind: 'quorvex.history-reset', head: 'self', data: { messages: view.messages as never }, model: [] },
+    ...importedEntries('edit', told, []),
+  ]
+}

@@ -49,7 +49,7 @@ async function forkShown(runtime: ScopeRuntime, id: ConversationId, messageId: s
   const view = await conversationView(runtime, id, { paged: false })
   const shown = view.messages.findIndex(isNamed(messageId))
   if (shown < 0) throw failure('消息不属于这个聊天', 404)
-  const edits = resettingEntries({ ...view, messages: view.messages.slice(0, shown + 1) })
+  const edits = await resettingEntries(runtime, { ...view, messages: view.messages.slice(0, shown + 1) })
   const last = (await newestEntryId(host.harness, id)) as EntryId
   return index.byId(await forkAt(runtime, id, last, { name: view.name, edits }))!.metadata.file
 }
@@ -91,7 +91,7 @@ async function laterEdits(
   if (lastReset(entries) > at) {
     const view = await conversationView(runtime, id, { paged: false })
     const shown = view.messages.findIndex(({ entryId }) => entryId === messageId)
-    if (shown >= 0) return resettingEntries({ ...view, messages: view.messages.slice(0, shown + 1) })
+    if (shown >= 0) return resettingEntries(runtime, { ...view, messages: view.messages.slice(0, shown + 1) })
   }
   const hidden = [...hiddenEntries(entries.slice(at + 1))].filter(entryId => entryId < entries[at]!.id)
   return hidden.length ? hidingEntries(entries.slice(0, at + 1), hidden) : undefined

@@ -43,7 +43,7 @@ export type DurableAgentOptions = {
   /** Puts the pictures that a log names into the messages of one request. */
   withPictures: DurableRuntimeOptions['withPictures']
   /** A message as its log keeps it: it names its pictures. */
-  contextualInput(message: AgentInputData, signal: AbortSignal): Promise<ModelContent>
+  contextualInput(message: AgentInputData, signal?: AbortSignal): Promise<ModelContent>
 
   delegation(
     task: DelegatedTask,

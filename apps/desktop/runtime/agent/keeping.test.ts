@@ -221,6 +221,55 @@ test('what an account deletes stays away from it, though another one still has i
   }
 })
 
+test('where another account goes on from what was deleted here, its new words are in a chat of their own', async () => {
+  const [ours, theirs] = [await desk.signIn(), await desk.signIn()]
+  const copies = await newCopies()
+  const { file, say } = await desk.open()
+  await say('!say one')
+  await archived(file, 2)
+  await desk.signIn(ours)
+  await (await desk.open(file)).say('!say two')
+  await archived(file, 4)
+
+  await desk.signIn(theirs)
+  const chat = await desk.open(file)
+  await chat.about('DELETE', 'message', { replyTo: chat.view().messages[2]!.id })
+  await archived(file, 2)
+  await desk.signIn(ours)
+  await (await desk.open(file)).say('!say three')
+  await archived(file, 6)
+
+  await desk.signIn(theirs)
+  expect(contents(await desk.open(file))).toEqual(['!say one', 'one'])
+  const [copy] = await vi.waitUntil(async () => (await copies()).length && copies(), 30_000)
+  expect(contents(await desk.open(copy)).slice(-2)).toEqual(['!say three', 'three'])
+})
+
+test('the model of another account has seen the pictures and read the reply that was stopped, also after an edit', async () => {
+  const png =
+    'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
+  await desk.put('assets/chat/dot.png', Buffer.from(png, 'base64'), 'image/png')
+  const chat = await desk.open()
+  await chat.say('!say seen', { attachments: [{ name: 'dot.png', path: 'assets/chat/dot.png' }] })
+  await beginEndlessReply(chat)
+  await chat.about('POST', 'native/stop')
+  await archived(chat.file, 4)
+
+  await desk.signIn()
+  const taken = await desk.open(chat.file)
+  const expectToKnow = () => {
+    const read = JSON.stringify(desk.asked.at(-1)!.input)
+    expect([read.includes('data:image/png'), read.includes('word1 ')]).toEqual([true, true])
+  }
+  await taken.say('!say on')
+  expectToKnow()
+  await taken.say('!say anew', { resendFrom: taken.view().messages[4]!.entryId })
+  expectToKnow()
+  await taken.about('DELETE', 'message', { entryIds: [taken.view().messages[1]!.id] })
+  await taken.say('!say on')
+  expectToKnow()
+})
+
 test('where two versions of a chat differ, the copy of the other’s grows with it; once deleted, it comes back when there is more in it', async () => {
   const [ours, theirs] = [
     { email: await desk.signIn(), last: '' },
