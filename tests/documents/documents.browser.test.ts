@@ -293,6 +293,33 @@ test('a text below its front matter is edited from its top, and a refused new na
   await expect.poll(() => stored('notes/a.md')).toMatch(/# Plan\n\nfox one\.$/)
 })
 
+test.each(['notes/b.txt', 'notes/a.md'])(
+  'in both halves that show %s, undo takes back the same',
+  async path => {
+    await showPanel('document')
+    await click(row('notes'))
+    await open(path)
+    await append(' one more', '[role=textbox]')
+    await expect.poll(() => stored(path)).toMatch(/more$/)
+    const before = await stored(path)
+    await menuOf(tab(path))
+    await choose('在右侧分屏')
+    const fields = `.ext-view[data-path="${path}"] [role=textbox]`
+    await expect.poll(() => app.page.$$(fields)).toHaveLength(2)
+    const [left, right] = await app.page.$$(fields)
+    await left!.click()
+    await app.press('Control', 'End')
+    await app.page.keyboard.type('two')
+    await expect.poll(() => stored(path)).not.toBe(before)
+    await right!.click()
+    await app.press('Control', 'z')
+    await expect.poll(() => stored(path)).toBe(before)
+    await left!.click()
+    await app.press('Control', 'z')
+    await expect.poll(() => stored(path)).not.toMatch(/more|two/)
+  },
+)
+
 test('the middle mouse button closes a tab, and writes what was selected last into no other', async () => {
   await showPanel('document')
   await click(row('notes'))
