@@ -176,7 +176,7 @@ const levelOf = (list: Element) => Number(list.querySelector('li')?.dataset.aria
 /** Some give each item a list of its own, which goes on with the numbers of the one above, or tells its level. */
 function joinAbove(list: HTMLElement) {
   let above = elementAbove(list)
-  while (above?.matches('ol, ul') && levelOf(above) < levelOf(list)) {
+  while (above?.matches(':is(ol, ul):has(> li)') && levelOf(above) < levelOf(list)) {
     const item: Element = above.lastElementChild!
     const inner: Element | null = item.lastElementChild
     if (!inner?.matches('ol, ul')) return item.append(list)
@@ -252,6 +252,8 @@ function dropStart(element: HTMLElement, start: string) {
   }
 }
 
+const BLOCKS_IN_CELLS = 'td :is(ul, ol, table, pre, h1, h2, h3, h4, h5, h6, div ~ div)'
+
 /**
  * Markdown's tables have headings, no widths, and one paragraph to a cell. Spreadsheets copy none of that: there, the
  * first row names the columns. A single cell is its words.
@@ -271,7 +273,9 @@ function fitTable(table: HTMLTableElement) {
     words.append(...cells[0]!.childNodes)
     return table.replaceWith(words)
   }
-  if (cells.some(({ localName }) => localName === 'th')) return
+  // mail puts whole pages into a row
+  const isLayout = table.rows.length < 2 && table.querySelector(BLOCKS_IN_CELLS)
+  if (isLayout || cells.some(({ localName }) => localName === 'th')) return
   for (const cell of cells) {
     cell.removeAttribute('align')
     cell.style.textAlign = ''
