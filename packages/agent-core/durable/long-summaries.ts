@@ -12,8 +12,8 @@ import { TEXT_MODEL_FAILURES, textModelFailureCopy } from '#contracts/models/tex
 
 /** How the library asks for a summary: with the conversation as text, then what is wanted of it. */
 const REQUEST = /^<conversation>\n([^]*)\n<\/conversation>([^]*)$/
-/** A Chinese character is about one token, an English word a little more. */
-const BYTES_PER_TOKEN = 3
+/** Between English and Chinese: a piece that turns out to be too long is halved. */
+const BYTES_PER_TOKEN = 3.5
 /** A model that can't even read so much would be asked hundreds of times. */
 const SHORTEST_PIECE = 10_000
 const MOST_REMEMBERED = 50
