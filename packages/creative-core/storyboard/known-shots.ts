@@ -8,20 +8,21 @@ const MOST = 0.6
 
 /**
  * For shots that are written anew, as in a list that was corrected elsewhere, finds those that they were: by all that
- * they say, by what they show, or by most of its words.
+ * they say, by what they show, or by most of its words. Those of another film may only say the very same.
  */
 export function findKnownShots(earlier: readonly StoryboardShot[], shots: readonly StoryboardShot[]) {
   const known = new Map<StoryboardShot, KnownShot>()
   const free = new Set(earlier)
   const allTexts = (shot: StoryboardShot) => storyboardTextFields.map(field => shot[field].trim()).join('\n')
   for (const said of [allTexts, ({ description }: StoryboardShot) => description.trim()]) {
-    const same = Map.groupBy(free, said)
+    const alike = Map.groupBy(free, said)
     for (const shot of shots) {
-      const was = !known.has(shot) && said(shot).trim() && same.get(said(shot))?.shift()
+      const was = !known.has(shot) && said(shot).trim() && alike.get(said(shot))?.shift()
       if (was && free.delete(was)) known.set(shot, { was })
     }
   }
 
+  const same = new Map(known)
   const compare = comparison(earlier, shots)
   const reworded = shots
     .filter(shot => !known.has(shot))
@@ -29,8 +30,11 @@ export function findKnownShots(earlier: readonly StoryboardShot[], shots: readon
     .filter(({ ofShorter }) => ofShorter >= MOST)
     .sort((one, other) => other.ofLonger - one.ofLonger)
   for (const { shot, was } of reworded) if (!known.has(shot) && free.delete(was)) known.set(shot, { was })
+  // "Close-up" and "Logo" stand in many films
+  const isSameFilm = 3 * known.size >= Math.min(earlier.length, shots.length)
+  if (!isSameFilm) return { known: same, isSameFilm }
   for (const { shot, was } of reworded) if (!known.has(shot)) known.set(shot, { was, isPart: true })
-  return known
+  return { known, isSameFilm }
 }
 
 const segmenter = new Intl.Segmenter(undefined, { granularity: 'word' })

@@ -1,13 +1,18 @@
 import { expect, test } from 'vitest'
 import { seededRandom } from '#tests/support/seeded-random'
-import { UNSAID_SECONDS, withImport } from './list-changes.ts'
+import { withImport } from './list-changes.ts'
 import { indexMediaSources } from './storyboard-assets.ts'
 import { normalizeStoryboard, type StoryboardDocument, type StoryboardShot } from './storyboard-document.ts'
 import { importStoryboardText } from './storyboard-import.ts'
 import { normalizeStoryboardShot as shot } from './storyboard-shots.ts'
 
 const media = indexMediaSources(
-  ['Mia 1', 'Leo', 'Room'].map(label => ({ nodeId: label, handle: 'image', type: 'IMAGE', label })),
+  ['Mia 1', 'Leo', 'Room', 'Rose', 'May', '小红', '红', 'anna.png'].map(label => ({
+    nodeId: label,
+    handle: 'image',
+    type: 'IMAGE',
+    label,
+  })),
 )
 const reference = (nodeId: string) => ({
   nodeId,
@@ -17,7 +22,7 @@ const reference = (nodeId: string) => ({
 const paste = (board: StoryboardDocument, text: string) =>
   normalizeStoryboard({
     ...board,
-    ...withImport(board, importStoryboardText(text, UNSAID_SECONDS), 'replace', media),
+    ...withImport(board, importStoryboardText(text, board.settings.duration), 'replace', media),
   })
 const numbered = (...lines: string[]) => lines.map((line, at) => `${at + 1}. ${line}`).join('\n')
 /** Each line of a film, with who is in the shot behind it. */
@@ -52,7 +57,7 @@ test('whoever corrects a list finds in each shot who was in it', () => {
       'She looks down at the street',
       'Leo runs down the stairs', // somebody else does it now
       'Leo checks his watch', // moved
-      'Mia and a dog meet at the bus', // one of two has gone
+      'Mia and a dog meet at the bus', // one of two may have gone
       'A dog sleeps', // new
       'Leo pats the dog', // new, with somebody known
       'Rain',
@@ -67,11 +72,41 @@ test('whoever corrects a list finds in each shot who was in it', () => {
     ['2', 'Mia 1', 'Room'],
     ['5', 'Leo'],
     ['3', 'Leo'],
-    ['4', 'Mia 1'],
+    ['4', 'Mia 1', 'Leo'],
     ['new'],
     ['new', 'Leo'],
     ['7', 'Leo'],
   ])
+})
+
+test.each([
+  [
+    'May waits at home | May / Mia runs | Mia 1',
+    'She may wait at home / Mia runs / It may rain',
+    ['May', 'Mia 1', ''],
+  ],
+  [
+    'Rose petals / Rose waits | Rose / Mia runs | Mia 1',
+    'Rose waits / Mia sees Rose petals',
+    ['Rose', 'Mia 1'],
+  ],
+  ['A room | Room / Mia runs | Mia 1', 'Mia runs / A hotel room', ['Mia 1', 'Room']],
+  [
+    '红走来 | 红 / 小红打开门 | 小红',
+    '红走来 / 小红打开门 / 红色的车 / 小红跑下楼梯',
+    ['红', '小红', '', '小红'],
+  ],
+  ['Mia走进房间 | Mia 1 / Leo打开门 | Leo', 'Leo走进房间 / Leo打开门 / Leopold笑', ['Leo', 'Leo', '']],
+  ['She runs home | anna.png / Rain', 'She runs home at night / A png of Anna', ['anna.png', '']],
+  // another film
+  [
+    'Leo runs | Leo / Rain | Leo / A door | Leo / A car | Leo',
+    'Leo sings / Snow / Heavy rain / The sea',
+    ['', '', '', ''],
+  ],
+])('only a name brings somebody into a shot: %s → %s', (before, after, cast) => {
+  const { shots } = paste(film(...before.split(' / ')), numbered(...after.split(' / ')))
+  expect(shots.map(({ references }) => references.map(({ nodeId }) => nodeId).join())).toEqual(cast)
 })
 
 test('a list that replaces another takes out what that has said, and nothing that was typed since', () => {
@@ -122,7 +157,7 @@ test('a list that names who is in its shots holds, and one that doesn’t leaves
   expect(cast(paste(before, numbered('They talk', 'Mia talks')))).toEqual(cast(before))
   expect(cast(paste(before, table('| They talk | Mia |', '| Mia talks | |')))).toEqual([
     ['Mia', 'Mia 1', 'Room'],
-    ['', 'Mia 1'],
+    ['', 'Mia 1', 'Leo'],
   ])
 })
 
@@ -167,7 +202,12 @@ test('a table that was corrected elsewhere replaces no shot that it repeats', ()
   const corrected = ['Dawn', 'Rain', 'A fox', 'Rain', '', 'Rain'].map(description => shot({ description }))
   corrected[1]!.dialogue = 'Hello'
   corrected[2]!.sound = 'Wind'
-  const change = withImport(earlier, { screenplay: '', shots: corrected, columns: [] }, 'replace', media)
+  const change = withImport(
+    earlier,
+    { screenplay: '', shots: corrected, columns: [], untimed: [] },
+    'replace',
+    media,
+  )
   expect(change.shots!.map(each => (isOld(each) ? each.id : 'new'))).toEqual([
     ...['new', '2', '0'],
     ...['1', 'new', 'new'],

@@ -1,5 +1,5 @@
 import { findKnownShots } from './known-shots.ts'
-import type { MediaIndex } from './storyboard-assets.ts'
+import { matchStoryboardAssets, type MediaIndex } from './storyboard-assets.ts'
 import {
   storyboardColumnLimit,
   storyboardTextFields,
@@ -13,27 +13,18 @@ import { distinctReferences, type MergeMode, type StoryboardChange } from './sto
 import { storyboardError } from './storyboard-errors.ts'
 import type { StoryboardImport } from './storyboard-import.ts'
 
-/** The length of a shot whose list says none: nobody writes that. */
-export const UNSAID_SECONDS = Number.MIN_VALUE
-
 /** What a text that was read changes in a board. A screenplay leaves the shots alone, whatever the mode. */
 export function withImport(
   board: StoryboardDocument,
-  { screenplay, shots, columns }: StoryboardImport,
+  { screenplay, ...list }: StoryboardImport,
   mode: MergeMode,
   media: MediaIndex,
 ): StoryboardChange {
   if (screenplay) return { screenplay }
-  const change = (mode === 'append' ? appended : corrected)(board, { shots, columns }, media)
-  const { duration } = board.settings
-  const isUnsaid = ({ durationSeconds }: StoryboardShot) => durationSeconds === UNSAID_SECONDS
-  return {
-    ...change,
-    shots: change.shots.map(shot => (isUnsaid(shot) ? { ...shot, durationSeconds: duration } : shot)),
-  }
+  return mode === 'append' ? appended(board, list) : corrected(board, list, media)
 }
 
-type List = Pick<StoryboardDocument, 'shots' | 'columns'>
+type List = Omit<StoryboardImport, 'screenplay'>
 
 function appended(board: StoryboardDocument, { shots, columns }: List) {
   const definition = ({ id, label, type, options }: StoryboardColumn) =>
@@ -48,12 +39,12 @@ function appended(board: StoryboardDocument, { shots, columns }: List) {
 }
 
 /** In the place of the list before. What only that has said, such as a narration, was taken out. */
-function corrected(board: StoryboardDocument, { shots, columns }: List, media: MediaIndex) {
+function corrected(board: StoryboardDocument, { shots, columns, untimed }: List, media: MediaIndex) {
   const isOwn = ({ id }: StoryboardColumn) => !id.startsWith('column:') && !columns.some(one => one.id === id)
   const own = board.columns.filter(isOwn)
   const kept = storyboardTextFields.filter(field => !board.listed.includes(field))
   return {
-    shots: withKnownShots(board.shots, shots, { media, kept, columns: own }),
+    shots: withKnownShots(board.shots, shots, { media, untimed, kept, columns: own }),
     columns: distinctColumns([...own, ...columns]),
     listed: fieldsOf(shots),
   }
@@ -74,6 +65,8 @@ const refined: readonly StoryboardTextField[] = ['imagePrompt', 'videoPrompt', '
 
 type Unsaid = {
   media: MediaIndex
+  /** The ids of new shots whose length isn't said. */
+  untimed: readonly string[]
   /** Texts, and columns of the user's own, that stay where none of the new shots says them. */
   kept?: readonly StoryboardTextField[]
   columns?: readonly StoryboardColumn[]
@@ -88,18 +81,18 @@ type Unsaid = {
 export function withKnownShots(
   earlier: readonly StoryboardShot[],
   shots: readonly StoryboardShot[],
-  { media, kept = [], columns = [], isNew = () => true }: Unsaid,
+  { media, untimed, kept = [], columns = [], isNew = () => true }: Unsaid,
 ) {
   const written = shots.filter(isNew)
   const others = new Set(shots.filter(shot => !isNew(shot)).map(({ id }) => id))
-  const known = findKnownShots(
+  const { known, isSameFilm } = findKnownShots(
     earlier.filter(({ id }) => !others.has(id)),
     written,
   )
   const said = fieldsOf(written)
   const unsaid = [...new Set([...refined, ...kept])].filter(field => !said.includes(field))
   const saysCast = written.some(({ references }) => references.length)
-  const castOf = castFinder(earlier, media, said.includes('assets'))
+  const castOf = castFinder(isSameFilm ? earlier : [], media, said.includes('assets'))
 
   return shots.map(shot => {
     if (!isNew(shot)) return shot
@@ -115,7 +108,7 @@ export function withKnownShots(
       ...shot,
       ...Object.fromEntries(texts.map(field => [field, was[field]])),
       id: was.id,
-      durationSeconds: shot.durationSeconds === UNSAID_SECONDS ? was.durationSeconds : shot.durationSeconds,
+      durationSeconds: untimed.includes(shot.id) ? was.durationSeconds : shot.durationSeconds,
       references,
       custom: { ...Object.fromEntries(own.map(({ id }) => [id, was.custom[id]!])), ...shot.custom },
     }
@@ -134,25 +127,34 @@ export function shotsWithOldPrompts(before: StoryboardDocument, { shots }: Story
 }
 
 /**
- * Who and what is in a shot whose list has no references: what was, unless the words name others of its kind by now, and
- * what else of this film they name.
+ * Who and what is in a shot whose list has no references: what was, and whom the words name by now, also in the place of
+ * somebody. A list that has asset tags says who has left.
  */
 function castFinder(earlier: readonly StoryboardShot[], media: MediaIndex, saysAssets: boolean) {
+  const isIn = (references: readonly StoryboardReference[], { nodeId, handle }: StoryboardReference) =>
+    references.some(other => other.nodeId === nodeId && other.handle === handle)
   const all = distinctReferences(earlier.flatMap(({ references }) => references))
-  const isSame = (one: StoryboardReference) => (other: StoryboardReference) =>
-    one.nodeId === other.nodeId && one.handle === other.handle
-  const words = ({ description, assets }: StoryboardShot) =>
-    saysAssets ? `${description}\n${assets}` : description
-  const namedIn = (shot?: StoryboardShot) =>
-    all.filter(reference => shot && media.isNamed(reference, words(shot)))
+  // what also stood in shots without it, as "Rose petals" may, is no name
+  const known = all.filter(reference => {
+    const naming = earlier.filter(({ description }) => media.isNamed(reference, description))
+    return naming.length > 0 && naming.every(({ references }) => isIn(references, reference))
+  })
+  const namedIn = ({ description }: StoryboardShot) =>
+    known.filter(reference => media.isNamed(reference, description))
+  const taggedIn = ({ assets }: StoryboardShot) => {
+    const { matches } = matchStoryboardAssets(assets, media)
+    return all.filter(reference => isIn(matches, reference))
+  }
 
   return (shot: StoryboardShot, was?: StoryboardShot) => {
-    const [before, now] = [namedIn(was), namedIn(shot)]
+    const areTagged = saysAssets && [shot, was ?? shot].every(({ assets }) => assets.trim())
+    const toldIn = areTagged ? taggedIn : namedIn
+    const [before, now] = [was ? toldIn(was) : [], toldIn(shot)]
+    const added = now.filter(reference => !isIn(before, reference))
     const isGone = (reference: StoryboardReference) =>
-      before.some(isSame(reference)) &&
-      !now.some(isSame(reference)) &&
-      now.some(({ role }) => role === reference.role)
-    const staying = (was?.references ?? []).filter(reference => !isGone(reference))
-    return distinctReferences([...staying, ...now.filter(reference => !before.some(isSame(reference)))])
+      isIn(before, reference) &&
+      !isIn(now, reference) &&
+      (areTagged || added.some(({ role }) => role === reference.role))
+    return distinctReferences([...(was?.references ?? []).filter(each => !isGone(each)), ...added])
   }
 }

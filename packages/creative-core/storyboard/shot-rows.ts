@@ -8,7 +8,6 @@ import {
 } from './storyboard-document.ts'
 import { storyboardError } from './storyboard-errors.ts'
 import { normalizeStoryboardShot } from './storyboard-shots.ts'
-import { shotLengths } from './shot-times.ts'
 
 /** What a text says of one shot. */
 export type ShotRow = {
@@ -49,8 +48,11 @@ export function openColumns() {
 }
 
 /** Where several texts have one place, they are joined. */
-export function shotsOfRows(rows: readonly ShotRow[], columns: readonly StoryboardColumn[], usual: number) {
-  const lengths = shotLengths(rows.map(({ time }) => time))
+export function shotsOfRows(
+  rows: readonly ShotRow[],
+  columns: readonly StoryboardColumn[],
+  lengths: readonly number[],
+) {
   return rows.map(({ texts, references }, index) => {
     const at = (place: string) =>
       texts
@@ -61,7 +63,7 @@ export function shotsOfRows(rows: readonly ShotRow[], columns: readonly Storyboa
     )
     return normalizeStoryboardShot({
       ...Object.fromEntries(storyboardTextFields.map(field => [field, at(field)])),
-      ...{ durationSeconds: lengths[index] ?? usual, references, custom: Object.fromEntries(custom) },
+      ...{ durationSeconds: lengths[index], references, custom: Object.fromEntries(custom) },
     })
   })
 }

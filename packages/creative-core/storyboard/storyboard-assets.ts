@@ -37,7 +37,7 @@ export function indexMediaSources(all: readonly CanvasMediaSource[], copiedWith?
     /** Whether a text speaks of it, by the name without number or tag. */
     isNamed(reference: StoryboardReference, text: string) {
       const label = find(reference)?.label.replace(TAG, '').trim() ?? ''
-      return speaksOf(text.toLowerCase(), (NUMBERED.exec(label)?.[1] ?? label).toLowerCase())
+      return speaksOf(text, NUMBERED.exec(label)?.[1] ?? label)
     },
     /** All that a name stands for; nothing where it could be one or another. */
     named(name: string) {
@@ -50,9 +50,11 @@ export function indexMediaSources(all: readonly CanvasMediaSource[], copiedWith?
   }
 }
 
-/** Only whole words, where a language sets them apart: Al isn't in "also". */
+/** Al isn't in "also", May not in "it may rain", and 红 not in 红色. */
 const speaksOf = (text: string, name: string) =>
-  name !== '' && text.includes(name) && (/\p{sc=Han}/u.test(name) || wordsOf(name).isSubsetOf(wordsOf(text)))
+  name.length > 1 &&
+  text.includes(name) &&
+  (/\p{sc=Han}/u.test(name) || wordsOf(name).isSubsetOf(wordsOf(text)))
 
 /** The mark of a copy, then those of what it is a copy of. What was never copied has none. */
 function withOriginals(copiedWith?: string): (string | undefined)[] {

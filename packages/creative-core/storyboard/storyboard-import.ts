@@ -4,6 +4,7 @@ import { headingOf } from './column-headings.ts'
 import { readJsonList, readSheet } from './sheets.ts'
 import { isScreenplay, outlineOf, readList } from './shot-outline.ts'
 import { openColumns, shotsOfRows } from './shot-rows.ts'
+import { shotLengths } from './shot-times.ts'
 import { filled } from './sorted-rows.ts'
 import { storyboardShotLimit } from './storyboard-document.ts'
 import { storyboardError } from './storyboard-errors.ts'
@@ -18,12 +19,21 @@ export const importFormats = ['auto', 'csv', 'shots', 'screenplay'] as const
 export type ImportFormat = (typeof importFormats)[number]
 
 /** It has either a screenplay or shots. */
-export type StoryboardImport = StoryboardTable & { screenplay: string }
+export type StoryboardImport = StoryboardTable & {
+  screenplay: string
+  /** The ids of shots that don't tell their length, and have the usual one. */
+  untimed: string[]
+}
 
 /** Makes shots of a text, or knows it for a screenplay. No words get lost: what no rule knows stays with its shot. */
 export function importStoryboardText(given: string, usualSeconds: number, format: ImportFormat = 'auto') {
   const text = given.replace(/^\ufeff/, '').replace(/\r\n?/g, '\n')
-  const screenplay = (): StoryboardImport => ({ screenplay: documentText(text), shots: [], columns: [] })
+  const screenplay = (): StoryboardImport => ({
+    screenplay: documentText(text),
+    shots: [],
+    columns: [],
+    untimed: [],
+  })
   if (format === 'screenplay') return screenplay()
 
   const columns = openColumns()
@@ -39,9 +49,15 @@ export function importStoryboardText(given: string, usualSeconds: number, format
   if (rows.length > storyboardShotLimit) throw storyboardError('shotLimit')
   // a board without shots would be no success
   if (!rows.length && format === 'auto' && text.trim()) return screenplay()
-  const shots = shotsOfRows(rows, columns.all(), usualSeconds)
+  const lengths = shotLengths(rows.map(({ time }) => time))
+  const shots = shotsOfRows(
+    rows,
+    columns.all(),
+    lengths.map(seconds => seconds ?? usualSeconds),
+  )
   validateStoryboardShots(shots, columns.all())
-  return { screenplay: '', shots, columns: columns.all() }
+  const untimed = shots.flatMap(({ id }, at) => (lengths[at] === undefined ? id : []))
+  return { screenplay: '', shots, columns: columns.all(), untimed }
 }
 
 function blocksOf(text: string, format: ImportFormat) {

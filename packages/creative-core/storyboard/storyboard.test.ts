@@ -67,7 +67,12 @@ describe('edits', () => {
     })
     expect([change.fieldOrder, change.shots![0]!.custom]).toEqual([['day'], {}])
     const append = (column: StoryboardColumn) =>
-      withImport(board, { screenplay: '', shots: [], columns: [column] }, 'append', indexMediaSources([]))
+      withImport(
+        board,
+        { screenplay: '', shots: [], columns: [column], untimed: [] },
+        'append',
+        indexMediaSources([]),
+      )
     expect(append(columns[0]!).columns).toEqual(columns)
     expect(() => append({ ...columns[0]!, type: 'text' })).toThrow(refused('columnValue'))
   })
@@ -199,6 +204,7 @@ describe('import', () => {
     expect(importStoryboardText(exportStoryboardTable({ shots, columns }, format), 9)).toEqual({
       screenplay: '',
       columns,
+      untimed: [],
       shots: shots.map(each => ({ ...each, id: expect.any(String) })),
     })
   })
@@ -827,7 +833,7 @@ describe('import', () => {
     ],
     ...['安：你好', '第一集', '1. 港口 日 外\n船来了。', '3-1 日 内 客厅\n\n安：走吧。', '# Only'],
   ])('takes %j for a screenplay', text => {
-    expect(importStoryboardText(text, 5)).toEqual({ screenplay: text, shots: [], columns: [] })
+    expect(importStoryboardText(text, 5)).toMatchObject({ screenplay: text, shots: [], columns: [] })
   })
 
   test.each<[string, string, ImportFormat]>([

@@ -6,7 +6,7 @@ import type {
   StoryboardReference,
   StoryboardShot,
 } from '#creative-core/storyboard/storyboard-document'
-import { UNSAID_SECONDS, withImport, withKnownShots } from '#creative-core/storyboard/list-changes'
+import { withImport, withKnownShots } from '#creative-core/storyboard/list-changes'
 import {
   distinctReferences,
   withColumns,
@@ -41,7 +41,7 @@ export function boardEditing(
 ) {
   const importText = (text: string, format: ImportFormat, mode: MergeMode, revision?: string) =>
     commit(
-      board => withImport(board, importStoryboardText(text, UNSAID_SECONDS, format), mode, media()),
+      board => withImport(board, importStoryboardText(text, board.settings.duration, format), mode, media()),
       revision,
     )
 
@@ -67,9 +67,9 @@ export function boardEditing(
         const whole = shots.map(shot => normalizeStoryboardShot(shot, board.settings.duration))
         const given = new Set(shots.map(({ id }) => id))
         const isNew = ({ id }: StoryboardShot) => !given.has(id)
-        return {
-          shots: withKnownShots(board.shots, whole, { media: media(), columns: board.columns, isNew }),
-        }
+        const untimed = whole.flatMap(({ id }, at) => (shots[at]!.durationSeconds === undefined ? id : []))
+        const unsaid = { media: media(), untimed, columns: board.columns, isNew }
+        return { shots: withKnownShots(board.shots, whole, unsaid) }
       }, revision),
     updateShots: (operations: readonly StoryboardOperation[], revision?: string) =>
       commit(board => ({ shots: applyStoryboardChanges(board, operations) }), revision),
