@@ -3,6 +3,7 @@ import { failure } from '#contracts/errors'
 import { isWaiting, phaseOf } from '#contracts/generation/generation-rules'
 import { msg } from '#contracts/i18n/message'
 import { recordOf } from '#contracts/json'
+import { pause } from '#contracts/pause'
 import type { CanvasGraph, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { nodeDisplayLabel } from '#renderer/canvas/core/node/node-label'
 import { canvasNodeTools } from '#renderer/canvas/node-kit/functions/node-tools'
@@ -14,6 +15,9 @@ import { askToConfirm, splitCredits } from '#renderer/kit'
 
 /** More than it takes over a line that works. */
 const CANCELLED_MS = 8000
+
+/** Whoever looks after a job has the service asked; by then there is word of what has begun just now. */
+const NEWS_MS = 300
 
 /**
  * Cancels all that one press has ordered. What still waits is free, and isn't left to begin while the user reads; what
@@ -53,6 +57,8 @@ export async function cancelBatch(graph: CanvasGraph, batchId: unknown, signal: 
   const cancelAll = (jobs: Look) =>
     ends.push(...jobs.map(({ node }) => cancel(node).catch(() => left.push(nodeDisplayLabel(node)))))
 
+  cancelAll((await look()).filter(({ phase }) => phase === undefined || phase === 'submitting'))
+  await pause(NEWS_MS)
   const jobs = await look()
   cancelAll(jobs.filter(({ phase }) => phase === undefined || isWaiting(phase)))
   const paid = begun(jobs)
