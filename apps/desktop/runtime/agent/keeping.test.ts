@@ -249,20 +249,28 @@ test('the model of another account has seen the pictures and read the reply that
   const png =
     'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
   await desk.put('assets/chat/dot.png', Buffer.from(png, 'base64'), 'image/png')
+  const owner = await desk.signIn()
   const chat = await desk.open()
   await chat.say('!say seen', { attachments: [{ name: 'dot.png', path: 'assets/chat/dot.png' }] })
   await beginEndlessReply(chat)
   await chat.about('POST', 'native/stop')
   await archived(chat.file, 4)
 
-  await desk.signIn()
-  const taken = await desk.open(chat.file)
   const expectToKnow = () => {
     const read = JSON.stringify(desk.asked.at(-1)!.input)
-    expect([read.includes('data:image/png'), read.includes('word1 ')]).toEqual([true, true])
+    expect([/data:image\/png/g, /word1 /g].map(known => read.match(known)?.length)).toEqual([1, 1])
   }
-  await taken.say('!say on')
+  const other = await desk.signIn()
+  await (await desk.open(chat.file)).say('!say on')
   expectToKnow()
+  await archived(chat.file, 6)
+  await desk.signIn(owner)
+  await (await desk.open(chat.file)).say('!say back')
+  expectToKnow()
+  await archived(chat.file, 8)
+
+  await desk.signIn(other)
+  const taken = await desk.open(chat.file)
   await taken.say('!say anew', { resendFrom: taken.view().messages[4]!.entryId })
   expectToKnow()
   await taken.about('DELETE', 'message', { entryIds: [taken.view().messages[1]!.id] })
