@@ -11,7 +11,7 @@ const places: Place[] = [
   ({ after }) => !after,
   ({ before }) => !before,
   ({ after }) => after === ':',
-  ({ after }) => !after.trim(),
+  ({ right, after }) => !after.trim() && !/^\p{Ll}/u.test(right), // "3s on a die" goes on
 ]
 const SPELLED = /[a-zа-я]{5}$/i
 /** "Mara, 30s" and "Hold 5 seconds" may as well be said of what is seen. */
@@ -25,7 +25,7 @@ export function usualPlace(lines: readonly string[]) {
   const count = (isThere: Place) => film.filter(mentions => mentions.some(isThere)).length
   return places
     .map((isThere): Place => {
-      const isInEach = count(isThere) === film.length && 3 * film.length >= 2 * lines.length
+      const isInEach = count(isThere) === lines.length
       return mention => isThere(mention) && (isInEach || !maySay(mention))
     })
     .find(isThere => count(isThere) > 1 && 2 * count(isThere) >= lines.length)
