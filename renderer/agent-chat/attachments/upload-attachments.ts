@@ -2,6 +2,7 @@ import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import type { DraftAttachment } from '#renderer/agent-chat/drafts/conversation-draft'
 import { ensureFolder, type WorkspaceFileClient } from '#renderer/files'
+import { withLength } from '#renderer/media'
 import { storedForm } from './attachment-rules.ts'
 
 const FOLDER = 'assets/chat'
@@ -21,7 +22,9 @@ export async function uploadAttachments(
     const { name, mimeType } = message.attachments.find(each => each.file === file)!
     const path = `${FOLDER}/${crypto.randomUUID()}${/\.[a-z\d]{1,10}$/i.exec(name)?.[0].toLowerCase() ?? ''}`
     try {
-      await files.write(path, await storedForm(file), true, signal, undefined, { originalName: name })
+      await files.write(path, await storedForm(await withLength(file, signal)), true, signal, undefined, {
+        originalName: name,
+      })
     } catch (error) {
       throw (await isReadable(file)) ? error : notStored(name)
     }

@@ -7,6 +7,7 @@ import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
 import type { CanvasWork } from '#renderer/canvas/core/services/canvas-work'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
 import { translateUi, userErrorText } from '#renderer/i18n'
+import { withLength } from '#renderer/media'
 import { useNodeChangeGuard } from './node-change-guard.ts'
 import {
   failUploadProgress,
@@ -60,6 +61,7 @@ export function useNodeUpload(node: GraphNode, take: (media: MediaValue) => void
       (await workspaceFiles()
         .stat(upload.path, signal)
         .catch(() => undefined))
+    if (!arrived) upload.file = await withLength(upload.file, signal)
     const path = (upload.path ??= newNodeAssetPath(node.id, upload.name))
     const written =
       arrived ||

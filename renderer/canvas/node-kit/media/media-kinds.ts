@@ -2,6 +2,7 @@ import { failure } from '#contracts/errors'
 import { msg } from '#contracts/i18n/message'
 import { knownMimeType } from '#contracts/media/file-extensions'
 import { bareType } from '#contracts/media/media-formats'
+import { holdsOnlySound } from '#renderer/media'
 
 /** What a node can be made of. The node's type is `remote-<kind>Node`. */
 export type MediaKind = 'image' | 'video' | 'audio' | 'text'
@@ -24,8 +25,16 @@ export function assertShown(name: string, mimeType: string) {
   if (mimeType === 'image/tiff') throw failure(msg`${name}：该文件类型暂不支持导入画布`)
 }
 
-/** Films and programs both end in ".ts", and systems confuse them: a film has the same byte every 188. */
+const mayBeSound = /^video\/(webm|mp4|x-matroska)$/
+
+/**
+ * Films and programs both end in ".ts", and systems confuse them: a film has the same byte every 188. Films and sounds
+ * both end in ".webm" or ".mp4", and each system calls them films.
+ */
 export async function withTrueType(file: File) {
+  const { mimeType } = classifyMediaFile(file)
+  if (mayBeSound.test(mimeType) && (await holdsOnlySound(file)))
+    return new File([file], file.name, { type: mimeType.replace('video', 'audio') })
   if (!/\.ts$/i.test(file.name)) return file
   const start = file.slice(0, 189).arrayBuffer()
   const bytes = new Uint8Array(await start.catch(() => new ArrayBuffer())) // a folder can't be read

@@ -12,6 +12,7 @@ import { usePreviewReady } from '#renderer/canvas/node-kit/media/use-preview-rea
 import { useNodeContext, type NodeContextOptions } from '#renderer/canvas/node-kit/node-context'
 import { guardWorkspaceFileClient } from '#renderer/files'
 import { useGenerationClient } from '#renderer/generation'
+import { withLength } from '#renderer/media'
 
 /** The context of a plug-in's node: that of our own, and what our own import when they need it. */
 export function usePluginContext({ icon, ...options }: NodeContextOptions & { icon?: Component } = {}) {
@@ -54,7 +55,7 @@ function useNodeFiles(nodeId: string, ready: Readonly<Ref<boolean>>) {
       const path = tried ?? newNodeAssetPath(nodeId, file.name)
       paths.set(file, path)
       const arrived = tried && (await files.stat(path, signal).catch(() => undefined))
-      if (!arrived) await files.write(path, file, true, signal, onProgress)
+      if (!arrived) await files.write(path, await withLength(file, signal), true, signal, onProgress)
       return path
     },
 

@@ -17,6 +17,7 @@ import {
 } from '#renderer/files'
 import { showErrorToast } from '#renderer/kit'
 import { useLang } from '#renderer/language'
+import { withLength } from '#renderer/media'
 import { currentScopeProject } from '#renderer/scope'
 import { assetFilter } from './asset-rows.ts'
 import {
@@ -122,7 +123,8 @@ export function useAssetLibrary({ graph, settings, directory }: OpenCanvas) {
         const file = await withTrueType(given)
         const { kind, mimeType } = classifyMediaFile(file)
         if (!kind) throw failure('不支持的文件类型')
-        const content = file.slice(0, file.size, mimeType)
+        const whole = await withLength(file, work.signal)
+        const content = whole.slice(0, whole.size, mimeType)
         const before = work.done
         const show = (percent: number) => (work.done = before + percent / 100)
         await place(joinPath(folder, safeAssetName(file.name, file.type)), path =>
