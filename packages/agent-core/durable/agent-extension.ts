@@ -17,6 +17,7 @@ import { withBrokenReplies } from './broken-replies.ts'
 import { type AgentMetadata, KEPT_TEXT_LENGTH, now } from './documents.ts'
 import type { DurableAgentRuntime } from './durable-runtime.ts'
 import { durableTool } from './durable-tool.ts'
+import { isTooLong, SHORT_REST } from './long-summaries.ts'
 import { askUser } from './questions.ts'
 import { background } from './reading.ts'
 import { reportToParent } from './reports.ts'
@@ -66,9 +67,12 @@ export function createAgentExtension(host: DurableAgentRuntime, catalog: AgentTo
         messages: await inScope(id, () => host.options.withPictures(told, { supportsImages, signal })),
       }
     },
-    async afterResponse({ stopReason }, { conversationId: id }) {
+    async afterResponse(answer, { conversationId: id }) {
+      const { stopReason } = answer
       if (stopReason !== 'error' && stopReason !== 'aborted') return
-      await inScope(id, () => host.configure(id, { status: stopReason === 'error' ? 'error' : 'cancelled' }))
+      const status = stopReason === 'error' ? 'error' : 'cancelled'
+      const agent = isTooLong(answer) ? { compaction: SHORT_REST } : undefined
+      await inScope(id, () => host.configure(id, { status }, agent))
     },
     onYield: (answer, { conversationId: id, taskId }) =>
       inScope(id, async ({ parentId }) => {

@@ -78,7 +78,7 @@ export function summarizeInPieces<Runtime extends Models>(models: Runtime) {
 const summaryIn = ({ stopReason, content }: AssistantMessage) =>
   stopReason === 'stop' ? textOf(content).trim() : ''
 
-const isTooLong = ({ stopReason, errorMessage }: AssistantMessage) =>
+export const isTooLong = ({ stopReason, errorMessage }: AssistantMessage) =>
   stopReason === 'error' && speaksOfLength(errorMessage)
 
 const speaksOfLength = (error?: string) => textModelFailureCopy(error) === TEXT_MODEL_FAILURES.tooLong
@@ -91,6 +91,9 @@ function beginning(text: string, bytes: number) {
   const end = fitting.length < text.length ? fitting.lastIndexOf('\n\n[') : -1
   return end > fitting.length / 2 ? fitting.slice(0, end) : fitting
 }
+
+/** What stays as it was said after a model has refused the length: nobody may know how much it reads. */
+export const SHORT_REST: CompactionSettings = { keepRecentTokens: KEPT_CONTEXT_TOKENS / 8 }
 
 /**
  * When a conversation is summarized, and how much of it stays as it was said. In Chinese that is three times what the

@@ -85,6 +85,7 @@ test.each([
   ['in Chinese', 'small', CHINESE, LONG],
   ['with one message that is too long by itself', 'small', ENGLISH, [5000, 80_000, 5000, 20_000]],
   ['for a model whose length nobody has told', 'unknown', ENGLISH, LONG],
+  ['for such a model in Chinese', 'unknown', CHINESE, LONG],
 ])('a long chat goes on with a smaller model: %s', async (_, model, filler, lengths) => {
   await expectToGoOn(await tell(lengths, filler), lengths, model)
 })
