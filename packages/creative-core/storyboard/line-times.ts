@@ -21,11 +21,11 @@ const maySay: Place = ({ time }) => SPELLED.test(time) || /^[2-9]0s$/i.test(time
 export function usualPlace(lines: readonly string[]) {
   const told = lines.map(mentionsIn)
   const hasTime = ({ length }: Mention[]) => length > 0
-  const film = told.slice(told.findIndex(hasTime), told.findLastIndex(hasTime) + 1)
+  const film = told.slice(told.findIndex(hasTime)) // below a title
   const count = (isThere: Place) => film.filter(mentions => mentions.some(isThere)).length
   return places
     .map((isThere): Place => {
-      const isInEach = count(isThere) === lines.length
+      const isInEach = count(isThere) === film.length && 3 * film.length >= 2 * lines.length
       return mention => isThere(mention) && (isInEach || !maySay(mention))
     })
     .find(isThere => count(isThere) > 1 && 2 * count(isThere) >= lines.length)

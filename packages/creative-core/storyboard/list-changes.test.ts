@@ -3,7 +3,7 @@ import { seededRandom } from '#tests/support/seeded-random'
 import { withImport } from './list-changes.ts'
 import { indexMediaSources } from './storyboard-assets.ts'
 import { normalizeStoryboard, type StoryboardDocument, type StoryboardShot } from './storyboard-document.ts'
-import { importStoryboardText } from './storyboard-import.ts'
+import { readStoryboardText } from './storyboard-import.ts'
 import { normalizeStoryboardShot as shot } from './storyboard-shots.ts'
 
 const media = indexMediaSources(
@@ -22,7 +22,7 @@ const reference = (nodeId: string) => ({
 const paste = (board: StoryboardDocument, text: string) =>
   normalizeStoryboard({
     ...board,
-    ...withImport(board, importStoryboardText(text, board.settings.duration), 'replace', media),
+    ...withImport(board, readStoryboardText(text, board.settings.duration), 'replace', media),
   })
 const numbered = (...lines: string[]) => lines.map((line, at) => `${at + 1}. ${line}`).join('\n')
 /** Each line of a film, with who is in the shot behind it. */
@@ -202,12 +202,7 @@ test('a table that was corrected elsewhere replaces no shot that it repeats', ()
   const corrected = ['Dawn', 'Rain', 'A fox', 'Rain', '', 'Rain'].map(description => shot({ description }))
   corrected[1]!.dialogue = 'Hello'
   corrected[2]!.sound = 'Wind'
-  const change = withImport(
-    earlier,
-    { screenplay: '', shots: corrected, columns: [], untimed: [] },
-    'replace',
-    media,
-  )
+  const change = withImport(earlier, { screenplay: '', shots: corrected, columns: [] }, 'replace', media)
   expect(change.shots!.map(each => (isOld(each) ? each.id : 'new'))).toEqual([
     ...['new', '2', '0'],
     ...['1', 'new', 'new'],

@@ -11,12 +11,12 @@ import {
 } from './storyboard-document.ts'
 import { distinctReferences, type MergeMode, type StoryboardChange } from './storyboard-edits.ts'
 import { storyboardError } from './storyboard-errors.ts'
-import type { StoryboardImport } from './storyboard-import.ts'
+import type { StoryboardReading } from './storyboard-import.ts'
 
 /** What a text that was read changes in a board. A screenplay leaves the shots alone, whatever the mode. */
 export function withImport(
   board: StoryboardDocument,
-  { screenplay, ...list }: StoryboardImport,
+  { screenplay, ...list }: StoryboardReading,
   mode: MergeMode,
   media: MediaIndex,
 ): StoryboardChange {
@@ -24,7 +24,7 @@ export function withImport(
   return mode === 'append' ? appended(board, list) : corrected(board, list, media)
 }
 
-type List = Omit<StoryboardImport, 'screenplay'>
+type List = Omit<StoryboardReading, 'screenplay'>
 
 function appended(board: StoryboardDocument, { shots, columns }: List) {
   const definition = ({ id, label, type, options }: StoryboardColumn) =>
@@ -66,7 +66,7 @@ const refined: readonly StoryboardTextField[] = ['imagePrompt', 'videoPrompt', '
 type Unsaid = {
   media: MediaIndex
   /** The ids of new shots whose length isn't said. */
-  untimed: readonly string[]
+  untimed?: readonly string[]
   /** Texts, and columns of the user's own, that stay where none of the new shots says them. */
   kept?: readonly StoryboardTextField[]
   columns?: readonly StoryboardColumn[]
@@ -81,7 +81,7 @@ type Unsaid = {
 export function withKnownShots(
   earlier: readonly StoryboardShot[],
   shots: readonly StoryboardShot[],
-  { media, untimed, kept = [], columns = [], isNew = () => true }: Unsaid,
+  { media, untimed = [], kept = [], columns = [], isNew = () => true }: Unsaid,
 ) {
   const written = shots.filter(isNew)
   const others = new Set(shots.filter(shot => !isNew(shot)).map(({ id }) => id))

@@ -19,21 +19,27 @@ export const importFormats = ['auto', 'csv', 'shots', 'screenplay'] as const
 export type ImportFormat = (typeof importFormats)[number]
 
 /** It has either a screenplay or shots. */
-export type StoryboardImport = StoryboardTable & {
-  screenplay: string
+export type StoryboardImport = StoryboardTable & { screenplay: string }
+
+/** What a board is corrected by. */
+export type StoryboardReading = StoryboardImport & {
   /** The ids of shots that don't tell their length, and have the usual one. */
-  untimed: string[]
+  untimed?: readonly string[]
+}
+
+export function importStoryboardText(...given: Parameters<typeof readStoryboardText>): StoryboardImport {
+  const { screenplay, shots, columns } = readStoryboardText(...given)
+  return { screenplay, shots, columns }
 }
 
 /** Makes shots of a text, or knows it for a screenplay. No words get lost: what no rule knows stays with its shot. */
-export function importStoryboardText(given: string, usualSeconds: number, format: ImportFormat = 'auto') {
+export function readStoryboardText(
+  given: string,
+  usualSeconds: number,
+  format: ImportFormat = 'auto',
+): StoryboardReading {
   const text = given.replace(/^\ufeff/, '').replace(/\r\n?/g, '\n')
-  const screenplay = (): StoryboardImport => ({
-    screenplay: documentText(text),
-    shots: [],
-    columns: [],
-    untimed: [],
-  })
+  const screenplay = () => ({ screenplay: documentText(text), shots: [], columns: [] })
   if (format === 'screenplay') return screenplay()
 
   const columns = openColumns()

@@ -67,12 +67,7 @@ describe('edits', () => {
     })
     expect([change.fieldOrder, change.shots![0]!.custom]).toEqual([['day'], {}])
     const append = (column: StoryboardColumn) =>
-      withImport(
-        board,
-        { screenplay: '', shots: [], columns: [column], untimed: [] },
-        'append',
-        indexMediaSources([]),
-      )
+      withImport(board, { screenplay: '', shots: [], columns: [column] }, 'append', indexMediaSources([]))
     expect(append(columns[0]!).columns).toEqual(columns)
     expect(() => append({ ...columns[0]!, type: 'text' })).toThrow(refused('columnValue'))
   })
@@ -204,7 +199,6 @@ describe('import', () => {
     expect(importStoryboardText(exportStoryboardTable({ shots, columns }, format), 9)).toEqual({
       screenplay: '',
       columns,
-      untimed: [],
       shots: shots.map(each => ({ ...each, id: expect.any(String) })),
     })
   })
@@ -816,6 +810,16 @@ describe('import', () => {
   })
 
   test.each([
+    'A pair of 3s on a die\nTwo 5s on the cards\nA dog',
+    'A 2" pipe\nA 4" pipe\nA 1" strip of wood',
+    'Woman, 20s\nMan, 50s\nBoy, 10',
+    'The bomb shows 10 seconds\nThe bomb shows 5 seconds\nBoom',
+  ])('takes no time out of the story of %j', text => {
+    const shots = text.split('\n').map(description => ({ description, durationSeconds: 9 }))
+    expect(importStoryboardText(text, 9)).toMatchObject({ shots })
+  })
+
+  test.each([
     ...['9:00 - 17:00 office montage', '8:30–9:15 Breakfast', '09:00 to 12:00 she writes', '22:00～6:00 雪'],
     ...['5-6 men', '5–6 m away a fox', '2 to 3 seconds later it leaves', '7:30 The bus'],
     'hero_v2 waits, if a<b then c>d',
@@ -833,7 +837,7 @@ describe('import', () => {
     ],
     ...['安：你好', '第一集', '1. 港口 日 外\n船来了。', '3-1 日 内 客厅\n\n安：走吧。', '# Only'],
   ])('takes %j for a screenplay', text => {
-    expect(importStoryboardText(text, 5)).toMatchObject({ screenplay: text, shots: [], columns: [] })
+    expect(importStoryboardText(text, 5)).toEqual({ screenplay: text, shots: [], columns: [] })
   })
 
   test.each<[string, string, ImportFormat]>([

@@ -17,7 +17,7 @@ import {
   type SettingsChange,
 } from '#creative-core/storyboard/storyboard-edits'
 import { storyboardError } from '#creative-core/storyboard/storyboard-errors'
-import { importStoryboardText, type ImportFormat } from '#creative-core/storyboard/storyboard-import'
+import { readStoryboardText, type ImportFormat } from '#creative-core/storyboard/storyboard-import'
 import {
   applyStoryboardChanges,
   normalizeStoryboardShot,
@@ -41,7 +41,7 @@ export function boardEditing(
 ) {
   const importText = (text: string, format: ImportFormat, mode: MergeMode, revision?: string) =>
     commit(
-      board => withImport(board, importStoryboardText(text, board.settings.duration, format), mode, media()),
+      board => withImport(board, readStoryboardText(text, board.settings.duration, format), mode, media()),
       revision,
     )
 
