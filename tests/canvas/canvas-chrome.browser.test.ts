@@ -274,6 +274,19 @@ test('from the port of each of several selected nodes a wire can be drawn, and t
   expect([b, c]).toEqual([a, a! + 100])
 })
 
+test('by the name of one of several selected nodes all are dragged, and a click on it chooses that one', async () => {
+  await show('selected-names.json', three)
+  await drag([100, 120], [1300, 700])
+  const { x, y } = (await (await page.$('[data-id=b] .node-title'))!.boundingBox())!
+  const selected = () =>
+    page.$$eval('.vue-flow__node.selected', all => all.map(node => (node as HTMLElement).dataset.id))
+  await drag([x + 5, y + 5], [x + 5, y + 65])
+  await settled(look)
+  expect(await selected()).toEqual(['a', 'b', 'c'])
+  await page.mouse.click(x + 5, y + 65)
+  await expect.poll(selected).toEqual(['b'])
+})
+
 test('an arrangement can be taken back alone, after other changes', async () => {
   await show('arranged.json', three)
   const before = await look()

@@ -20,7 +20,10 @@ export function useSelectionBox(graph: CanvasGraph) {
   )
 
   useEventListener(graph.vueFlowRef, 'click', ({ target, clientX, clientY }) => {
-    if (!(target as Element).matches(FRAME)) return
+    const pressed = target as Element
+    // names stand outside of the frame, where a click would keep all selected
+    const isOnName = pressed.closest('.node-head') && !pressed.closest('button, input')
+    if (!pressed.matches(FRAME) && (!isOnName || graph.multiSelectionActive.value)) return
     const under = document
       .elementsFromPoint(clientX, clientY)
       .map(element => element.closest('.vue-flow__node'))
