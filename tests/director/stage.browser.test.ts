@@ -294,6 +294,12 @@ test('number after number, step after step and a press count while the stage sav
     position: vector(2, 1, 3),
     rotation: { x: expect.closeTo((25 * Math.PI) / 180) },
   })
+  await app.idle()
+  await page.focus('.objectProperties [role=slider]')
+  save = await holdWrites(page)
+  await steps()
+  await save.evaluate(go => go())
+  await plan(({ tracks }) => tracks[0]!.frames[0]!.scale).toEqual(vector(1.05, 1.05, 1.05))
 
   await app.idle()
   await page.locator('.lane.is-object .keyframe:last-child').click()
@@ -306,18 +312,37 @@ test('number after number, step after step and a press count while the stage sav
   await app.idle()
   await press('Delete')
 
-  await page.locator('[aria-label="动画总时长"]').click({ count: 3 })
-  save = await holdWrites(page)
-  await page.keyboard.type('0.5')
-  const { x, y } = await boxOf('.exportVideoButton')
-  await page.mouse.move(x + 9, y + 9)
-  await page.mouse.down()
-  await page.waitForSelector('.exportVideoButton:disabled')
-  await page.mouse.up()
+  const pressAfterLength = async (length: string, button: string) => {
+    await app.idle()
+    await page.locator('[aria-label="动画总时长"]').click({ count: 3 })
+    save = await holdWrites(page)
+    await page.keyboard.type(length)
+    const { x, y } = await boxOf(button)
+    await page.mouse.move(x + 9, y + 9)
+    await page.mouse.down()
+    await page.waitForSelector(`${button}:disabled`)
+    await page.mouse.up()
+  }
+  // who does something else meanwhile no longer means it
+  await pressAfterLength('0.7', '[aria-label="删除物体"]')
+  await press('Escape')
+  await save.evaluate(go => go())
+  await plan(({ duration }) => duration).toBe(0.7)
+  await pressAfterLength('0.5', '.exportVideoButton')
   await save.evaluate(go => go())
   await app.saved('Walk')
   await plan(({ duration }) => duration).toBe(0.5)
   await app.stored(({ scene }) => scene.objectList.length).toBe(1)
+
+  await app.idle()
+  await page.locator('.objectProperties [aria-label="位置 X"]').click({ count: 3 })
+  save = await holdWrites(page)
+  for (const key of ['5', 'Tab', '6'] as const) await press(key)
+  await page.click('.editor-header button')
+  await save.evaluate(go => go())
+  await plan(({ tracks }) => tracks[0]!.frames.map(({ position }) => position)).toContainEqual(
+    expect.objectContaining({ x: 5, y: 6 }),
+  )
 })
 
 test('an agent takes neither the actor in somebody’s hand, nor a number that is typed, nor the selection', async () => {

@@ -34,8 +34,7 @@ export function useObjectForm({ recording, selection }: EditorStore, id: string)
   async function commit(fields: Partial<ObjectEdit>) {
     preview(fields)
     pending++
-    await selection.commit(id, values.value)
-    pending--
+    await selection.commit(id, values.value).finally(() => pending--)
     showStored()
   }
 

@@ -1,26 +1,41 @@
 import { useEventListener } from '@vueuse/core'
-import { shallowRef, watch } from 'vue'
+import { watch } from 'vue'
 import type { EditorState } from './editor-state.ts'
 
-/** A press that leaves a field may lock its own button before it is let go. It counts once the edit is saved. */
+/**
+ * A press that leaves a field may lock its own button before that is clicked. It counts once the edit is saved, unless
+ * anything else was pressed meanwhile.
+ */
 export function useWaitingPress(state: EditorState) {
   let pressed: HTMLButtonElement | null = null
-  const waiting = shallowRef<HTMLButtonElement>()
+  let waiting: HTMLButtonElement | null = null
+
+  const first = { capture: true }
+  useEventListener(window, ['click', 'contextmenu', 'keydown', 'pointercancel'], forget, first)
+  useEventListener(window, 'pointerdown', press, first)
+  useEventListener(window, 'pointerup', letGo, first)
 
   const buttonAt = ({ target }: Event) => (target as Element).closest('button')
-  useEventListener(window, 'pointerdown', event => {
-    const button = event.button ? null : buttonAt(event)
-    pressed = button?.disabled ? null : button
-  })
-  useEventListener(window, 'pointerup', event => {
-    if (state.settling && pressed?.disabled && pressed === buttonAt(event)) waiting.value = pressed
-  })
+  function forget() {
+    pressed = waiting = null
+  }
+  function press(event: PointerEvent) {
+    forget()
+    const button = buttonAt(event)
+    if (!event.button && !button?.disabled) pressed = button
+  }
+  /** A finger leaves the field only after this, so that its button isn't locked yet. */
+  function letGo(event: PointerEvent) {
+    waiting = pressed === buttonAt(event) ? pressed : null
+  }
+
   watch(
-    () => !state.busy && waiting.value,
-    button => {
-      if (!button) return
-      waiting.value = undefined
-      if (!state.refused) button.click()
+    () => state.settling,
+    settling => {
+      if (settling) return
+      const button = waiting
+      waiting = null
+      if (button?.isConnected && !state.refused) button.click()
     },
     { flush: 'post' },
   )
