@@ -524,20 +524,17 @@ test('nodes are mentioned by keys or from a selection; the input keeps its keys 
   })
   await page.waitForSelector('.attachment.is-text')
   await page.evaluate('quorDesktop.flushSave()') // as a reload from the menu does it
-  await startOver()
+  // what has changed since it was mentioned is sent as it is now
+  Object.assign(both.data.outputs, { count: { dataType: 'INT', value: 4 } })
+  await hands.show('Story.json', { nodes: [text('Fox', 0, 0, 'A red fox'), both] })
   await chat.open()
   await page.waitForSelector('.attachment.is-text')
-  // what is corrected after it was mentioned is sent as it is now
-  await page.locator('[data-id=Fox] .text-body').click({ count: 2 })
-  await page.waitForSelector('[data-id=Fox] [contenteditable=true]:focus')
-  await chat.keys('Control', 'End')
-  await page.keyboard.type(' in the snow')
   await chat.press('Send message')
   await expect
     .poll(async () => (await storedMessages())[0])
     .toMatchObject({
       content: expect.stringMatching(/^狐狸 (\{\{mention:[\da-f-]+\}\}){2}$/),
-      mentions: [{ value: 3 }, { value: 'A red fox in the snow' }],
+      mentions: [{ value: 4 }, { value: 'A red fox' }],
       attachments: [{ mimeType: 'text/plain' }, { name: 'film.mp4', mimeType: 'video/mp4' }],
     })
   await chat.idle()
