@@ -356,6 +356,8 @@ test('a film says when it was made of other pictures than it would be now', asyn
   expect(look()).toEqual({ state: 'done', changed: true })
   delete (film.data.storyboardAttempt as StoryboardAttempt).sent // as earlier versions stored it
   expect(look()).toEqual({ state: 'done' })
+  film.data.prompt = 'Another {{ref 1}}'
+  expect([look(), sent()]).toEqual([{ state: 'done', changed: true }, ['older Mara.png', undefined]])
 })
 
 test('a copy of a film does what the film itself does, and needs nothing of it', async () => {

@@ -64,12 +64,14 @@ export function boardOutputs(graph: CanvasGraph, owner: string, board: Storyboar
     if (!node || !made(key, kind)) return
     const { status, prompt, sent } = attemptOf(node)
     if (status !== 'succeeded' || prompt === undefined) return
-    const references = listOf(parseJson(sent ?? '')) as NumberedMedia[]
+    const present = numberedMedia(graph, node)
+    // earlier versions kept only the words
+    const references = sent ? (listOf(parseJson(sent)) as NumberedMedia[]) : present
     const known = new Set(references.map(({ media }) => media?.url))
     // one that has gone since changes nothing: who tidies up needn't make the film anew
     const isNew = ({ media }: NumberedMedia) => media !== undefined && !known.has(media.url)
     const isSame = isSyncedPrompt(node.data.prompt, prompt)
-    return isSame && !(sent && numberedMedia(graph, node).some(isNew)) ? undefined : { prompt, references }
+    return isSame && !present.some(isNew) ? undefined : { prompt, references }
   }
 
   function boundPrompt(key: string, kind: OutputKind) {
