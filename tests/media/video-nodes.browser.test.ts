@@ -115,7 +115,7 @@ test('Delete is for the film that was scrubbed, and for no other node', async ()
     await select(selected)
     await app.page.hover(`${film.in} .video-player`)
     await app.page.locator(`${film.in} .progress`).click()
-    await app.press('Delete')
+    for (const _ of ['once', 'and again']) await app.press('Delete')
   }
   await expect.poll(app.labels).toEqual(['text'])
 })

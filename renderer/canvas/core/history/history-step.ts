@@ -26,6 +26,8 @@ export type AsideState = {
   isRest?: boolean
   /** Agents have made it, and nobody else: they may undo it. */
   isOthers?: boolean
+  /** Another picture, film or sound has come into its node. */
+  isResult?: boolean
   /** Somebody has written since where it would take away their words. */
   isWritten?: () => boolean
 }

@@ -32,9 +32,11 @@ export async function rememberPrompts<Result>(
     const changed = before.filter(({ id, prompts }) => !sameJson(prompts, read(id)))
     const ids = changed.map(({ id }) => id)
     let isWritten = watchPrompts(graph, ids)
+    let holdsWritten = false // what the user has written over it goes with undo, and comes back
     if (changed.length)
       recordAside(
         () => {
+          const [comesBack, goes] = [holdsWritten, isWritten()]
           for (const each of changed) {
             const node = graph.findNode(each.id)
             if (!node) continue
@@ -42,7 +44,9 @@ export async function rememberPrompts<Result>(
             Object.assign(node.data, each.prompts)
             each.prompts = shown
           }
-          isWritten = watchPrompts(graph, ids)
+          const isWrittenSince = watchPrompts(graph, ids)
+          isWritten = () => comesBack || isWrittenSince()
+          holdsWritten = goes
         },
         { joins: true, isWritten: () => isWritten() },
       )

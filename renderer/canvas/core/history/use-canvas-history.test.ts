@@ -6,6 +6,7 @@ import { setGraphNodes } from '#renderer/canvas/core/graph/canvas-graph'
 import { useCanvasRecords } from '#renderer/canvas/core/graph/canvas-records'
 import { GROUP_TYPE } from '#renderer/canvas/core/groups/group-frames'
 import { nodeEventsOf } from '#renderer/canvas/core/node/node-events'
+import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
 import { openTestGraph, textNode, wire } from '#renderer/canvas/core/testing/test-graph'
 import { seededRandom } from '#tests/support/seeded-random'
 import { rememberPrompts } from './prompt-steps.ts'
@@ -208,6 +209,25 @@ test('after an agent has failed to undo, the user still begins with their own wo
   expect([text, graph.nodes.value.length]).toEqual(['', 2])
 })
 
+test('an agent undoes what it did before another picture came, which stays and can be undone', async () => {
+  using canvas = openHistory(textNode('a'), pictureNode('p', 'one.png'))
+  const { graph, history } = canvas
+  const look = () => [graph.nodes.value.length, graph.findNode('p')!.data.outputs!.image!.value]
+  await history.byOthers(() => history.batch(() => graph.addNodes(textNode('b', 400))))
+  history.arrive(
+    () => (graph.findNode('p')!.data.outputs = pictureNode('p', 'two.png').data.outputs as never),
+  )
+
+  await history.byOthers(() => history.undo('agent'))
+  expect(look()).toMatchObject([2, { url: 'two.png' }])
+  await expect(history.byOthers(() => history.undo('agent'))).rejects.toThrow('智能体只能撤销')
+  await history.byOthers(() => history.redo('agent'))
+  expect(look()).toMatchObject([3, { url: 'two.png' }])
+  await history.undo()
+  await history.undo()
+  expect(look()).toMatchObject([2, { url: 'one.png' }])
+})
+
 test('an offer to take back one step takes back no other', async () => {
   using canvas = openHistory(textNode('a'), textNode('b', 400))
   const { graph, history } = canvas
@@ -333,10 +353,10 @@ test.each(['text', 'cell'])(
 )
 
 test('agents undo what agents did, and no word or step of the user, who undoes all of it in order', async () => {
-  const random = seededRandom(7)
+  const random = seededRandom(135)
   const count = { undone: 0, refused: 0 }
   for (let walk = 0; walk < 100; walk++) {
-    using canvas = openHistory(textNode('a'), textNode('b', 400))
+    using canvas = openHistory(textNode('a'), textNode('b', 400), pictureNode('p', '1'))
     const { graph, history } = canvas
     type Hand = 'user' | 'agent'
     let made = 1000
@@ -350,6 +370,7 @@ test('agents undo what agents did, and no word or step of the user, who undoes a
           [`${id} place`, position.x] as const,
           [`${id} text`, texts.get(id) ?? 0] as const,
           [`${id} prompt`, Number(data.prompt ?? 0)] as const,
+          [`${id} picture`, Number((data.outputs?.image?.value as MediaValue)?.url ?? 0)] as const,
         ]),
       )
     let before = look()
@@ -380,7 +401,10 @@ test('agents undo what agents did, and no word or step of the user, who undoes a
     }
     const board = (by: Hand) => history.batch(() => move(by).then(() => prompt(by)))
 
-    type Step = { by: Hand; slots: string[] }
+    const renew = () =>
+      void (graph.findNode('p')!.data.outputs = pictureNode('p', `${next('agent')}`).data.outputs as never)
+
+    type Step = { by: Hand | 'result'; slots: string[] }
     const done: Step[] = []
     let gone: Step[] = []
     const log: string[] = []
@@ -419,6 +443,10 @@ test('agents undo what agents did, and no word or step of the user, who undoes a
         await (by === 'user' ? edit(by) : history.byOthers(() => edit(by)))
         done.push({ by, slots: changed() })
         log.push(`${by} ${edit.name} ${changed()}`)
+      } else if (kind === 3 && random(2) && graph.findNode('p')) {
+        history.arrive(renew)
+        done.push({ by: 'result', slots: changed() })
+        log.push(`result ${changed()}`)
       } else if (kind === 3) {
         one().data.prompt = `${next('user')}`
         log.push(`user types ${changed()}`)

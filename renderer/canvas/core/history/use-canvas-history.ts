@@ -84,7 +84,7 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
     if (!before) add(now)
     else if (sameStep(now, before))
       steps.value[present.value] = { ...before, ...now } // an empty node may have got its picture
-    else if (others || sameStep(now, before, sameStructure)) takeIn(before, now, isOthers())
+    else if (others || sameStep(now, before, sameStructure)) takeIn(before, now, { isOthers: isOthers() })
     else add(now) // files arrive when they are ready; all else is the user's own
   }
 
@@ -136,15 +136,16 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
   }
 
   /**
-   * What can't be undone now lets the step before it go first. For agents, so does what the user has typed, unless it
-   * was over their own words.
+   * What can't be undone now lets the step before it go first. For agents, so does a picture that was made anew, and what
+   * the user has typed, unless it was over their own words.
    */
   function lowerLocked(by: Hand) {
     const made = steps.value.slice(0, present.value + 1)
     const free = made.findLastIndex(step => !step.isLocked?.() && mayUndo(step, by))
+    const isBelow = (step: HistoryStep) => hasNode(made[free - 1]!, step)
     const isTypedBeside = ({ isGrowing, nodeId }: HistoryStep) => isGrowing && nodeId !== made[free]!.nodeId
     const stays = (step: HistoryStep) =>
-      hasNode(made[free - 1]!, step) && (by === 'user' || isTypedBeside(step))
+      by === 'user' ? isBelow(step) : step.isResult || (isBelow(step) && isTypedBeside(step))
     if (free < 1 || !made.slice(free + 1).every(stays)) return
     for (let at = free; at < present.value; at++) if (!exchange(at)) break
     commit()
@@ -169,7 +170,7 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
     try {
       return change()
     } finally {
-      if (key()) takeIn(before, look())
+      if (key()) takeIn(before, look(), { isResult: true })
     }
   }
 
@@ -187,7 +188,7 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
   }
 
   /** What others have changed is a step like any other, but all that can be redone gets it as well. */
-  function takeIn(before: HistoryStep, now: HistoryStep, isOthers = false) {
+  function takeIn(before: HistoryStep, now: HistoryStep, { isOthers, isResult }: AsideState = {}) {
     const withNews = changeBetween(before, now)
     const last = steps.value[present.value]!
     const next = idle.value ? { ...last, ...now } : withNews(last)
@@ -198,7 +199,8 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
     else {
       const known = byId(before.nodes)
       const added = now.nodes.flatMap(({ id }) => (known.has(id) ? [] : id))
-      add(withAside(next, { isOthers, isWritten: watchPrompts(graph, added) }), redone)
+      const made = { isOthers, isResult: isResult && !added.length, isWritten: watchPrompts(graph, added) }
+      add(withAside(next, made), redone)
       raiseGrowing()
     }
   }

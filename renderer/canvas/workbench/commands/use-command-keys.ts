@@ -1,5 +1,6 @@
 import { useEventListener } from '@vueuse/core'
 import type { Ref } from 'vue'
+import { canvasTree } from '#creative-core/canvas-groups'
 import { generalSettings } from '#renderer/app-settings'
 import type { OpenCanvas } from '#renderer/canvas/core/commands/canvas-command'
 import { selectNodes } from '#renderer/canvas/core/graph/select-nodes'
@@ -25,6 +26,13 @@ export function useCommandKeys(
       shortcuts.delete === defaultCanvasShortcuts.delete && matchesShortcut(event, SYSTEM_DELETE)
     return commandForKeys(event, shortcuts) ?? (deletes ? findCommand('delete') : undefined)
   }
+  /** Who has just watched a film in one node doesn't mean another that is selected. */
+  function isInOther({ target }: Event) {
+    const { nodes, getSelectedNodes } = canvas.graph
+    const id = (target as Element).closest<HTMLElement>('.vue-flow__node')?.dataset.id
+    const chosen = canvasTree(nodes.value).withMembers(getSelectedNodes.value)
+    return id !== undefined && !chosen.some(node => node.id === id)
+  }
   useEventListener(window, 'keydown', onKeydown)
   // panels keep their keys to themselves, but these count there too
   useEventListener(
@@ -41,7 +49,8 @@ export function useCommandKeys(
     const command = commandFor(event)
     if (!isForCanvas(event, element.value, !!command?.fromButtons)) return
     const selects = !command && matchesShortcut(event, SYSTEM_SELECT_ALL)
-    const isInOther = (event.target as Element).closest('.vue-flow__node:not(.selected)') !== null
+    if (command?.id === 'delete' && !canvas.settings.cutWire && isInOther(event))
+      return event.preventDefault()
     // what this selects or makes is what the next Delete is for, also from within a panel
     if (selects || (command && !command.fromButtons && command.id !== 'copy')) turnToCanvas()
     const pastes = matchesShortcut(event, SYSTEM_PASTE)
@@ -63,8 +72,6 @@ export function useCommandKeys(
     event.preventDefault()
     if (event.repeat) return
     if (command.id === 'delete' && canvas.settings.cutWire) return canvas.settings.cutWire()
-    // who has just watched a film in one node doesn't mean another that is selected
-    if (command.id === 'delete' && isInOther) return
     void byTypist(() => runCommand(canvas, command))
   }
 }
