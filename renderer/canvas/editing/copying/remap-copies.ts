@@ -44,6 +44,7 @@ export function remapCopies(
     clearCanvasMediaTask(data, data.taskRequestId as string) // a job stays with the node that ordered it
     delete data.segmentRemakeRun
     delete data.batchStart
+    delete data.batchId
     for (const field of linkingFields(type))
       if (data[field] !== undefined) data[field] = withNewNames(data[field], newIds)
   }

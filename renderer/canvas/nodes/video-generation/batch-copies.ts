@@ -48,11 +48,10 @@ export function createBatchCopies(graph: CanvasGraph, node: GraphNode, count: nu
   return copies.map(({ id }) => id)
 }
 
-/** Takes a copy's order to start out of its data, and gives it if it still holds. Who cancels the batch takes it back. */
+/** Takes a copy's order to start out of its data, and gives it if it still holds. */
 export function takeBatchStart(data: VideoGenerationNodeData, now = Date.now()) {
   const start = data.batchStart
   delete data.batchStart
   const age = now - Number(start?.at)
-  const holds = age >= 0 && age < YOUNG_MS && data.batchId !== undefined
-  return holds && !data.outputs?.video && !data.taskRequestId ? start : undefined
+  return age >= 0 && age < YOUNG_MS && !data.outputs?.video && !data.taskRequestId ? start : undefined
 }

@@ -44,6 +44,7 @@ export async function cancelBatch(graph: CanvasGraph, batchId: unknown, signal: 
 
   async function cancel(node: GraphNode) {
     delete node.data.batchId // a copy that is about to order doesn't then
+    delete node.data.batchStart // nor one whose body is yet to come
     const id = openJobOf(node)
     const [own] = tools.list([node.id], ['node:cancelGeneration'])
     const answer = own && (await tools.call({ ...own, args: {} }))

@@ -5,7 +5,6 @@ import { msg } from '#contracts/i18n/message'
 import type { CanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
 import { perCanvas } from '#renderer/canvas/core/graph/per-canvas'
 import { waitForNodeBody } from '#renderer/canvas/core/node/node-bodies'
-import { nodeEventsOf } from '#renderer/canvas/core/node/node-events'
 import { nodeDisplayLabel } from '#renderer/canvas/core/node/node-label'
 import { nodeDataFlow } from '#renderer/canvas/core/ports/data-flow'
 import type { CanvasWork } from '#renderer/canvas/core/services/canvas-work'
@@ -62,7 +61,6 @@ export async function placeOrders(graph: CanvasGraph, work: CanvasWork, orders: 
       if (!first && !isWorking(graph, id)) return []
       return { source: nameOf(id), first, renewed: watchSource(graph, nodeId, id, signal) }
     })
-    const endHold = nodeEventsOf(graph, nodeId).on('leave', () => 'free') // undo takes no node that is to be made
     try {
       for (const { source, first, renewed } of awaited) {
         later.set(nodeId, { source, cancel: () => own.abort() })
@@ -75,10 +73,8 @@ export async function placeOrders(graph: CanvasGraph, work: CanvasWork, orders: 
       }
       await work.step(waitForNodeBody(graph, nodeId, signal))
       waiting.delete(order)
-      endHold()
       await send(order, signal)
     } finally {
-      endHold()
       waiting.delete(order)
       later.delete(nodeId)
     }
