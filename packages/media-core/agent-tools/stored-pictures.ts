@@ -39,12 +39,10 @@ export async function withPictures(
 ): Promise<Message[]> {
   return Promise.all(
     messages.map(async message => {
-      if (message.role !== 'user' || !Array.isArray(message.content) || !message.content.some(isReference))
-        return message
-      const content = supportsImages
-        ? await Promise.all(message.content.map(part => shown(part, source)))
-        : [...message.content.filter(part => !isReference(part)), textPart(NOTES.textOnlyModel) as Part]
-      return { ...message, content }
+      if (message.role !== 'user' || !Array.isArray(message.content)) return message
+      if (!supportsImages) return { ...message, content: inWords(message.content) }
+      if (!message.content.some(isReference)) return message
+      return { ...message, content: await Promise.all(message.content.map(part => shown(part, source))) }
     }),
   )
 }
@@ -52,6 +50,12 @@ export async function withPictures(
 type Part = Extract<Exclude<Message, { role: 'system' }>, { role: 'user' }>['content'][number] & object
 
 const isReference = (part: Part) => part.type === 'image' && part.data.startsWith(MARK)
+
+/** Many models that take no pictures refuse a message in parts as well. */
+function inWords(content: readonly Part[]) {
+  const texts = content.flatMap(part => (part.type === 'text' ? part.text : []))
+  return [...texts, ...(texts.length < content.length ? [NOTES.textOnlyModel] : [])].join('\n\n')
+}
 
 async function shown(part: Part, source: MediaSource): Promise<Part> {
   const [, digest, path] = (part.type === 'image' && REFERENCE.exec(part.data)) || []

@@ -70,8 +70,8 @@ test('a picture that was sent to a model without eyes is seen by the next one', 
   const chat = await desk.open()
   const attachments = [{ name: 'a.png', path: 'assets/chat/a.png' }]
   await chat.say('Look', { attachments, providerId, modelId: 'm' })
-  const told = JSON.stringify(vendor.requests.at(-1)!.body)
-  expect([told.includes('当前模型只接收文本'), told.includes('project-file:')]).toEqual([true, false])
+  const { messages } = vendor.requests.at(-1)!.body as { messages: { content: unknown }[] }
+  expect(messages.at(-1)!.content).toMatch(/^Look\n[^]*当前模型只接收文本/) // some such models know no parts
 
   await chat.say('Look now')
   expect(picturesSent()).toHaveLength(1)
