@@ -6,29 +6,46 @@ import { cellsIn } from './paste-into-table.ts'
 /** The size of what an item has that nothing was written into. */
 const EMPTY = 2
 
-/** In a list, the items of another one are its own, and so are the cells of a column. */
-export function pasteItems({ state, commands }: Editor, slice: Slice, startsAnew = false) {
-  const { $from } = state.selection
+/**
+ * In a list, the items of another one are its own, and so are the cells of a column. What was copied as a whole joins no
+ * words beside it.
+ */
+export function pasteItems({ state, commands }: Editor, slice: Slice, isWhole: boolean) {
+  const { $from, $to } = state.selection
   const item = itemOf($from)
   if (!item) return false
   const paragraph = state.schema.nodes.paragraph!
-  const [list, ...others] = slice.content.content
+  const [outer, ...others] = slice.content.content
   const column = cellsIn(slice)
   const isColumn = column?.every(({ length }) => length === 1)
-  if (!isColumn && (others.length || !list?.type.name.endsWith('List'))) return false
-  // a plain list has no boxes
-  if (list!.type.name === 'taskList' && item.name !== 'taskItem')
-    return commands.command(({ tr }) => !!putList(tr.deleteSelection(), list!).scrollIntoView())
+  if (!isColumn && (others.length || !isList(outer))) return false
+  const list = writtenList(outer!)
+  // a plain list has no boxes, and of a single task only the words were copied
+  if (list.type.name === 'taskList' && item.name !== 'taskItem' && (isWhole || list.childCount > 1))
+    return commands.command(({ tr }) => !!putList(tr.deleteSelection(), list).scrollIntoView())
   const items = isColumn
     ? column!.map(([words]) => item.create(null, paragraph.create(null, words)))
-    : list!.children.map(({ attrs, content }) => item.create({ ...attrs, checked: !!attrs.checked }, content))
-  if (startsAnew) items.unshift(item.create(null, paragraph.create()))
+    : list.children.map(({ attrs, content }) => item.create({ ...attrs, checked: !!attrs.checked }, content))
+  if ((isWhole || isColumn) && items.length > 1) {
+    const empty = item.create(null, paragraph.create())
+    if ($from.parentOffset) items.unshift(empty)
+    if ($to.parentOffset < $to.parent.content.size && items.at(-1)!.content.size > EMPTY) items.push(empty)
+  }
   return commands.command(
     ({ tr }) => !!tr.replaceSelection(Slice.maxOpen(Fragment.from(items))).scrollIntoView(),
   )
 }
 
-/** Between the items of another one: below that with the caret, or in its place if it is empty. */
+const isList = (node?: EditorNode | null) => node?.type.name.endsWith('List')
+
+/** Items of an inner list come with the outer ones, in which nothing else is. */
+function writtenList(list: EditorNode): EditorNode {
+  const { lastChild: inner, content } = list.firstChild!
+  const isAround = list.childCount === 1 && isList(inner) && content.size - inner!.nodeSize <= EMPTY
+  return isAround ? writtenList(inner!) : list
+}
+
+/** Between the items of another one: above or below that with the caret, or in its place if it is empty. */
 function putList(tr: Transaction, list: EditorNode) {
   const { $from } = tr.selection
   const around = $from.node(-2)
@@ -36,10 +53,12 @@ function putList(tr: Transaction, list: EditorNode) {
     const items = around.children.slice(from, to)
     return items.length ? [around.copy(Fragment.from(items))] : []
   }
-  const below = $from.index(-2) + 1
-  const above = part(0, $from.node(-1).content.size === EMPTY ? below - 1 : below)
+  const index = $from.index(-2)
+  const isEmpty = $from.node(-1).content.size === EMPTY
+  const isAtStart = !$from.parentOffset && !$from.index(-1)
+  const above = part(0, isAtStart ? index : index + 1)
   const start = $from.before(-2)
-  tr.replaceWith(start, $from.after(-2), [...above, list, ...part(below)])
+  tr.replaceWith(start, $from.after(-2), [...above, list, ...part(isAtStart && !isEmpty ? index : index + 1)])
   const end = start + (above[0]?.nodeSize ?? 0) + list.nodeSize
   return tr.setSelection(Selection.near(tr.doc.resolve(end), -1))
 }

@@ -14,9 +14,14 @@ export function pasteIntoTable(editor: Editor, slice: Slice) {
   const isCells = selection instanceof CellSelection
   if (!slice.size || (!isCells && !isInCell(editor))) return false
   const rows = cellsIn(slice) ?? [[wordsIn(slice.content.content, selection.$from.parentOffset > 0)]]
-  if (isCells && selection.ranges.length > 1) fillCells(tr, selection, rows)
+  const isMany = isCells && selection.ranges.length > 1
+  if (isMany && haveRoom(selection, rows)) fillCells(tr, selection, rows)
   else {
-    if (isCells) tr.setSelection(TextSelection.between(selection.$from, selection.$to))
+    if (isMany) {
+      fillCells(tr, selection, [[[]]])
+      const start = Math.min(...selection.ranges.map(({ $from }) => $from.pos))
+      tr.setSelection(Selection.near(tr.doc.resolve(start)))
+    } else if (isCells) tr.setSelection(TextSelection.between(selection.$from, selection.$to))
     if (rows.length === 1 && rows[0]!.length === 1)
       tr.replaceSelection(new Slice(Fragment.from(rows[0]![0]), 0, 0))
     else if (!putRows(tr.deleteSelection(), rows)) return false
@@ -74,14 +79,19 @@ function linesIn(block: EditorNode, joins = false): Words[] {
   })
 }
 
+function areaOf({ $anchorCell, $headCell }: CellSelection) {
+  const start = $anchorCell.start(-1)
+  return TableMap.get($anchorCell.node(-1)).rectBetween($anchorCell.pos - start, $headCell.pos - start)
+}
+
+function haveRoom(cells: CellSelection, rows: readonly Words[][]) {
+  const { left, right, top, bottom } = areaOf(cells)
+  return rows.length <= bottom - top && rows.every(({ length }) => length <= right - left)
+}
+
 /** Each of the selected cells, also where fewer were copied. */
 export function fillCells(tr: Transaction, cells: CellSelection, rows: readonly Words[][]) {
-  const { $anchorCell, $headCell } = cells
-  const start = $anchorCell.start(-1)
-  const { left, right } = TableMap.get($anchorCell.node(-1)).rectBetween(
-    $anchorCell.pos - start,
-    $headCell.pos - start,
-  )
+  const { left, right } = areaOf(cells)
   let index = 0
   cells.forEachCell(({ content }, at) => {
     const row = rows[Math.floor(index / (right - left)) % rows.length]!

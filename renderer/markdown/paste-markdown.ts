@@ -15,9 +15,27 @@ export function pasteMarkdown(editor: Editor, data: DataTransfer | null, path: s
   const [html, copied] = [data.getData('text/html'), data.getData('text/plain')]
   if (editor.isActive('codeBlock'))
     return !html && copied !== '' && insertCode(editor, copied.replace(/\r\n?/g, '\n'))
-  if (html) return pasteIntoTable(editor, slice) || pasteItems(editor, slice)
+  if (html) {
+    const isWhole = html.includes('Apple-interchange-newline') // a line was copied with its end
+    return (
+      pasteIntoTable(editor, slice) ||
+      pasteItems(editor, slice, isWhole) ||
+      (isWhole && pasteAbove(editor, slice))
+    )
+  }
   const text = data.getData('text/markdown') || fitPlainText(copied)
   return text !== '' && insertMarkdown(editor, followedText(text, data, path), copied)
+}
+
+/** Whole lines stay apart from the one that they are pasted before. */
+function pasteAbove({ state: { selection }, commands }: Editor, { content, openStart }: Slice) {
+  const { $from, $to } = selection
+  if ($to.parentOffset || !$to.parent.childCount) return false
+  const item = itemOf($from)
+  const lines = item
+    ? new Slice(Fragment.from(item.create(null, content)), openStart + 1, 0)
+    : new Slice(content, openStart, 0)
+  return commands.command(({ tr }) => !!tr.replaceSelection(lines).scrollIntoView())
 }
 
 const insertCode = (editor: Editor, code: string) =>
@@ -54,8 +72,7 @@ export function insertMarkdown(editor: Editor, text: string, copied: string) {
   const isParagraph = first?.type.name === 'paragraph' && !others.length
   const pasted = new Slice(Fragment.from(blocks), 0, 0)
   const isTable = first?.type.name === 'table' && !others.length
-  if ((isTable && pasteIntoTable(editor, pasted)) || pasteItems(editor, pasted, $from.parentOffset > 0))
-    return true
+  if ((isTable && pasteIntoTable(editor, pasted)) || pasteItems(editor, pasted, true)) return true
   if (selection instanceof CellSelection)
     return editor.commands.command(({ tr }) => {
       fillCells(tr, selection, [[isParagraph ? first.children : cellLines(schema, copied)]])

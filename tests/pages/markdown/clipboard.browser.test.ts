@@ -106,6 +106,8 @@ test.each([
 /** As spreadsheets copy it. */
 const rowsOf = (...rows: string[]) =>
   `<table><col width="64">${rows.map(row => `<tr><td style="text-align:right">${row.replaceAll(' | ', '</td><td>')}</td></tr>`).join('')}</table>`
+/** Browsers copy it with a whole line. */
+const LINE_END = '<br class="Apple-interchange-newline">'
 const TASKS = '<ul><li>[ ] Milk</li><li>[x] Eggs</li></ul>'
 const TABLE = '| Nr | Who |\n| --: | --- |\n| 7 | ‸ |\n| 8 | Owl |'
 
@@ -119,7 +121,13 @@ test.each([
   [TABLE, TASKS, '☐ Milk<br>☑ Eggs'],
   ['- Bread\n- ‸\n- Salt', TASKS, '- Bread\n- [ ] Milk\n- [x] Eggs\n- Salt'],
   ['- [x] Bread‸', '<ol><li>, tea</li><li>Milk</li></ol>', '- [x] Bread, tea\n- [ ] Milk'],
-  ['The ‸ waits', '<h1>owl</h1><br class="Apple-interchange-newline">', 'The owl waits'],
+  ['- Bread\n- ‸Salt', TASKS, '- Bread\n- [ ] Milk\n- [x] Eggs\n- Salt'],
+  ['- Bread\n- ‸', '<ul><li>[x] Eggs</li></ul>', '- Bread\n- Eggs'],
+  ['- Fresh ‸ milk', rowsOf('Ann', 'Bob'), '- Fresh\n- Ann\n- Bob\n- milk'],
+  ['- [ ] ‸', '<ul><li><ul><li>Milk</li><li>Eggs</li></ul></li></ul>', '- [ ] Milk\n- [ ] Eggs'],
+  ['The ‸ waits', `<h1>owl</h1>${LINE_END}`, 'The owl waits'],
+  ['‸The fox waits', `<p>Snow</p><p>Owl</p>${LINE_END}`, 'Snow\n\nOwl\n\nThe fox waits'],
+  ['- ‸Fox', `<p>Owl</p>${LINE_END}`, '- Owl\n- Fox'],
   [
     'Soon ‸',
     'snow <img alt="❄️" src="https://a.example/2744.png"><img alt="den" src="7.png">',
@@ -317,8 +325,12 @@ test.each([
     'at\n\ndusk',
     '| Shot       | Who        | Where |\n| ---------- | ---------- | ----- |\n| at<br>dusk | at<br>dusk | Sea   |',
   ],
+  [
+    '2\tFox\n3\tOwl',
+    '| Shot | Who | Where |\n| ---- | --- | ----- |\n| 2    | Fox | Sea   |\n| 3    | Owl |       |',
+  ],
 ])(
-  'cells that are cut and pasted at once are where they were, and %j fills each that is selected',
+  'cells that are cut and pasted at once are where they were, and %j fills those that are selected',
   async (words, table) => {
     const became = await page.evaluate(words => {
       const { editor } = window.edit('| Shot | Who | Where |\n| --- | --- | --- |\n| 1 | Anna | Sea |')
