@@ -7,7 +7,15 @@ import type { FfmpegCommandFactory } from '#renderer/canvas/node-kit/ffmpeg/brow
 import type { TimeRange } from './audio-operation.ts'
 import { beginReading } from './clip-run-up.ts'
 import { clipEditOutputSize, sameShape, scaleClipOutput } from './clip-size.ts'
-import { audioStreams, exactTime, positive, primaryVideoStream, type Probe, soundLayout } from './probe.ts'
+import {
+  audioStreams,
+  exactTime,
+  positive,
+  primaryVideoStream,
+  type Probe,
+  type ProbeStream,
+  soundLayout,
+} from './probe.ts'
 import { ffprobeFile, runFfmpegCommand } from './run-command.ts'
 import { displaySize } from './video-geometry.ts'
 
@@ -70,13 +78,13 @@ export async function exportClipEdit(
 
 /**
  * Picture and sound are both filled in before they are cut: a sound that begins late stays late, and a stretch in which
- * the picture stands still has frames. The picture's times go on counting from the film's beginning, though the file is
- * read from a later second on, so that its frames are the same as if all of it had been read.
+ * the picture stands still has frames, also at the end. The picture's times go on counting from the film's beginning,
+ * though the file is read from a later second on, so that its frames are the same as if all of it had been read.
  */
 function clipFilters(clip: TimeRange, probe: Probe, number: number, from: number, frame: Size, fps: number) {
   const { width, height } = frame
   const picture = primaryVideoStream(probe)
-  const duration = positive(picture?.duration) ?? positive(probe.format?.duration)
+  const duration = clipLength(probe, picture)
   if (!picture || !duration) throw failure('无法读取有效的视频时长')
   const start = exactTime(Math.min(clip.start, duration))
   const end = exactTime(Math.min(Math.max(start, clip.end), duration))
@@ -88,7 +96,7 @@ function clipFilters(clip: TimeRange, probe: Probe, number: number, from: number
     ? ''
     : ':force_original_aspect_ratio=decrease:force_divisible_by=2'
   const pictureFilters = [
-    `setpts=round(PTS+${from}/TB),fps=${fps}:start_time=0,trim=${range},setpts=PTS-STARTPTS,${readColours(picture)}`,
+    `setpts=round(PTS+${from}/TB),fps=${fps}:start_time=0,tpad=stop_mode=clone:stop_duration=${end},trim=${range},setpts=PTS-STARTPTS,${readColours(picture)}`,
     `scale=iw*sar:ih,scale=${width}:${height}${bars}:${convertedTo(coloursFor(height))}`,
     `pad=${width}:${height}:(ow-iw)/2:(oh-ih)/2,setsar=1`,
   ]
@@ -105,4 +113,11 @@ function clipFilters(clip: TimeRange, probe: Probe, number: number, from: number
     `[${number}:${picture.index}]${pictureFilters.join()}[v${number}]`,
     `${soundFilters.join()}[a${number}]`,
   ]
+}
+
+/** Most sounds end a moment after their picture. One that goes on belongs to a recording that stands still at its end. */
+function clipLength({ format }: Probe, picture?: ProbeStream) {
+  const whole = positive(format?.duration)
+  const shown = positive(picture?.duration) ?? whole
+  return whole && shown && whole - shown > 0.25 ? whole : shown
 }

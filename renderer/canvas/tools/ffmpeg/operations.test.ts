@@ -269,10 +269,10 @@ test('joined clips keep their order, their shape and their sound in step', async
   expect(await exportClipEdit(ffmpeg, track, '16:9', '720p', path)).toEqual({ width: 320, height: 180 })
   const made = await onDisk(path)
   const frames = frameNumbers(made)
-  expect([0, 25, 50, 74, 75, 100].map(index => frames[index])).toEqual([5, 50, 24, 24, 15, 40])
-  expect(frames).toHaveLength(110)
+  expect([0, 25, 50, 74, 75, 100, 159].map(index => frames[index])).toEqual([5, 50, 24, 24, 15, 40, 49])
+  expect(frames).toHaveLength(160)
   const { times, peak } = hearBeeps(made)
-  expect(times).toEqual(around([0.3, 2.5, 3.4]))
+  expect(times).toEqual(around([0.3, 2.5, 3.4, 4.4, 5.4]))
   expect(peak, 'as loud as before').toBeCloseTo(hearBeeps(at('plain.mp4')).peak, -1)
   const leftEdge = [
     '-v',
