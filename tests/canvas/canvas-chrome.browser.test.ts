@@ -491,6 +491,7 @@ test('a key over the asset library or an open menu deletes no node; undo works f
   await control(page, '素材库').click()
   await press('Control', 'KeyA')
   await page.locator('.asset-library').click()
+  await press('Control', 'KeyA') // may have been meant for the files
   await press('Backspace')
   for (const name of ['搜索素材', '关闭搜索']) await control(page, name).click()
   await press('Backspace') // the pressed button has gone with the field

@@ -51,8 +51,10 @@ export function useCommandKeys(
     const selects = !command && matchesShortcut(event, SYSTEM_SELECT_ALL)
     if (command?.id === 'delete' && !canvas.settings.cutWire && isInOther(event))
       return event.preventDefault()
-    // what this selects or makes is what the next Delete is for, also from within a panel
-    if (selects || (command && !command.fromButtons && command.id !== 'copy')) turnToCanvas()
+    // what this selects or makes is what the next Delete is for, also from within a panel; but who has pressed something
+    // among the project's files may have meant all of those
+    const isOnBoard = canvas.graph.vueFlowRef.value?.contains(event.target as Element)
+    if (selects ? isOnBoard : command && !command.fromButtons && command.id !== 'copy') turnToCanvas()
     const pastes = matchesShortcut(event, SYSTEM_PASTE)
     const copies = matchesShortcut(event, SYSTEM_COPY) && findCommand('copy')!.applies!(canvas)
     if (selects) {
