@@ -2,7 +2,7 @@ import type { Ref } from 'vue'
 import type { JsonRecord } from '#contracts/json'
 import type { CleanupCanvas } from '#creative-core/canvas-cleanup'
 import type { CanvasPoint } from '#creative-core/canvas-document'
-import type { GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
+import type { CanvasGraph, GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import type { NodeDocuments } from '#renderer/canvas/core/graph/document-views'
 import type { CanvasHistory } from '#renderer/canvas/core/history/use-canvas-history'
 import type { TypedValue } from '#renderer/canvas/core/ports/typed-values'
@@ -98,11 +98,11 @@ type HostServices = {
   /** A context on an open canvas. */
   resolveCanvasContext: (canvasId: string) => AgentCanvasContext | undefined
   canvasList: Ref<CanvasListEntry[]>
-  /** What mentions need of the open canvases. One that is closed has no list of nodes. */
+  /** What mentions need of the open canvases. One that is closed has no graph. */
   mentionCanvas: {
     currentCanvasId: () => string
     canvases: () => readonly CanvasListEntry[]
-    getMentionNodes: (canvasId: string) => readonly GraphNode[] | undefined
+    graphOf: (canvasId: string) => CanvasGraph | undefined
   }
   /** The nodes that a canvas shows or could bring back by undo; none while it is closed. */
   canvasAssetNodes: (canvasId: string) => CleanupCanvas['nodes']

@@ -44,6 +44,13 @@ export async function readTexts(graph: CanvasGraph, nodes: readonly GraphNode[])
 export const isBeingWritten = (graph: CanvasGraph, node: GraphNode) =>
   node.type === TEXT_TYPE && textDocumentOf(graph, node).ordered.value !== undefined
 
+/** While a model writes over the node's text, a copy that still has the one before: half a text misleads its readers. */
+export function withWholeText(graph: CanvasGraph, node: GraphNode) {
+  const before = isBeingWritten(graph, node) && textDocumentOf(graph, node).settled()
+  if (!before || !before.trim()) return node
+  return { ...node, data: { ...node.data, outputs: { text: { dataType: 'STRING', value: before } } } }
+}
+
 /** Resolves once no model is at work on the texts of these nodes any more; fails where one breaks off. */
 export async function finishTexts(graph: CanvasGraph, nodes: readonly GraphNode[]) {
   for (const node of nodes.filter(node => isBeingWritten(graph, node)))

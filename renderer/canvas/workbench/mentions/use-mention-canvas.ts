@@ -2,6 +2,7 @@ import { mentionsApi } from '#contracts/api/agent'
 import { failure } from '#contracts/errors'
 import type { MentionPicker } from '#renderer/agent-chat'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
+import { withWholeText } from '#renderer/canvas/editing/texts/text-documents'
 import { createWorkspaceFileClient } from '#renderer/files'
 import { ask as askServer } from '#renderer/requests'
 import { buildOutputMention, canvasNameOf, MENTIONED_TEXT_BYTES, nodeOutputPorts } from './node-outputs.ts'
@@ -12,7 +13,7 @@ type Asked = { signal?: AbortSignal; [parameter: string]: unknown }
 /** What can be mentioned. Open canvases answer for themselves, as they are now; the server for all else. */
 export function useMentionCanvas(directory: () => string | undefined): MentionPicker {
   const inPage = useCanvasService('mentionCanvas')
-  const nodesOf = (canvasId: string) => inPage.getMentionNodes(canvasId)
+  const nodesOf = (canvasId: string) => inPage.graphOf(canvasId)?.nodes.value
 
   async function inProject<Answer>(
     signal: AbortSignal | undefined,
@@ -61,8 +62,9 @@ export function useMentionCanvas(directory: () => string | undefined): MentionPi
       const { canvasId, outputId, signal } = asked
       const node = findMentionNode(asked)
       if (!node) return ask('selectCanvas', asked)
+      const whole = withWholeText(inPage.graphOf(canvasId)!, node)
       return inProject(signal, opened =>
-        buildOutputMention(node, canvasId, outputId, path =>
+        buildOutputMention(whole, canvasId, outputId, path =>
           createWorkspaceFileClient(opened).readText(path, MENTIONED_TEXT_BYTES, signal),
         ),
       )
