@@ -67,8 +67,10 @@ export function timeReader(lines: readonly string[]) {
     const { time, left, right, before, after } = found
     if (SPELLED.test(time) && (before === ' ' || after === ' ')) return { time, words: line }
     const first = line.slice(0, left.length - Number(/[|·•–—,:;、/-]/.test(before))).trimEnd()
-    const last = /^[.。;]$/.test(right) ? '' : line.slice(line.length - right.length)
-    const joint = /^([:,。)\]】]|$)/.test(simplified(last)) ? '' : ' '
+    // in "Pan left. Duration: 5s. Birds", one full stop is the time's
+    const end = /[.。;!?]$/.test(simplified(first)) ? /^[.。;]\s*/ : /^[.。;]$/
+    const last = line.slice(line.length - right.replace(end, '').length)
+    const joint = /^([:,;。)\]】]|$)/.test(simplified(last)) ? '' : ' '
     return { time, words: first ? first + joint + last : withoutMarks(last) }
   }
 }

@@ -459,9 +459,13 @@ describe('import', () => {
       ],
     ],
     [
-      '1. Talk (20 min)\n2. Sea | 3 seconds.\n3. Fog. Duration: 4s',
+      '1. Talk (20 min)\n2. Sea | 3 seconds.\n3. Fog. Duration: 4s. Birds',
       'auto',
-      [{ description: 'Talk (20 min)' }, { durationSeconds: 3 }, { description: 'Fog.', durationSeconds: 4 }],
+      [
+        { description: 'Talk (20 min)' },
+        { durationSeconds: 3 },
+        { description: 'Fog. Birds', durationSeconds: 4 },
+      ],
     ],
     [
       'Sure, it rains.\n\nI hope so.',
