@@ -1,4 +1,14 @@
-import { computed, onScopeDispose, reactive, readonly, ref, shallowRef, watch, type Ref } from 'vue'
+import {
+  computed,
+  getCurrentScope,
+  onScopeDispose,
+  reactive,
+  readonly,
+  ref,
+  shallowRef,
+  watch,
+  type Ref,
+} from 'vue'
 import { failure, statusOf } from '#contracts/errors'
 import { nodeTextFile } from '#contracts/workspace/project-layout'
 import type { GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
@@ -265,6 +275,8 @@ export function createTextDocument(
 
   return {
     path,
+    /** Ends as the node leaves the canvas, or the canvas closes. */
+    scope: getCurrentScope()!,
     outputs,
     text,
     settled,

@@ -1,3 +1,4 @@
+import { onScopeDispose } from 'vue'
 import type { TextNodeDocument } from '#renderer/canvas/editing/texts/text-document'
 import type { WorkspaceFileClient } from '#renderer/files'
 import type { MarkdownEditor } from '#renderer/markdown'
@@ -8,8 +9,10 @@ type FormerEditor = { editor: MarkdownEditor; replaced: readonly string[]; files
 const MOST_EDITORS = 10
 const formerEditors = new Map<TextNodeDocument, FormerEditor>()
 
-/** Keeps one that has closed, with all that can be undone in it. */
+/** Keeps one that has closed, with all that can be undone in it, for as long as its node is there. */
 export function keepEditor(document: TextNodeDocument, former: FormerEditor) {
+  if (!document.scope.active) return former.editor.destroy()
+  document.scope.run(() => onScopeDispose(() => takeEditor(document)?.destroy()))
   formerEditors.get(document)?.editor.destroy()
   formerEditors.delete(document)
   formerEditors.set(document, former)
