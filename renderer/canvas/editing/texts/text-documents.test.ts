@@ -6,7 +6,7 @@ import { rememberPrompts } from '#renderer/canvas/core/history/prompt-steps'
 import { useCanvasHistory } from '#renderer/canvas/core/history/use-canvas-history'
 import { openTestGraph, textNode } from '#renderer/canvas/core/testing/test-graph'
 import { seededRandom } from '#tests/support/seeded-random'
-import { textDocumentOf, useTextDocuments } from './text-documents.ts'
+import { textDocumentOf, useTextDocuments, withWholeText } from './text-documents.ts'
 
 test('texts are read while the view rests', async () => {
   const ids = ['a', 'b', 'c', 'd', 'e']
@@ -142,6 +142,20 @@ test('while a model writes over a text, all but that text can be undone', async 
   expect(look()[0]).toBe('mine')
   while (history.canRedo.value) await history.redo()
   expect(look()).toEqual(['The fox', 'b', 1, '0.png'])
+})
+
+test('whoever reads a text over which a model writes gets the one before until the new one is whole', async () => {
+  const { canvas, graph, a, b } = await openDesk()
+  using _ = canvas
+  a.edit('A red fox')
+  a.rest('user')
+  const written = Promise.withResolvers<void>()
+  const orders = [a, b].map(text => text.order(() => (text.put('An owl', 'model'), written.promise)))
+  const read = () => ['a', 'b'].map(id => withWholeText(graph, graph.findNode(id)!).data.outputs!.text!.value)
+  expect(read()).toEqual(['A red fox', 'An owl'])
+  written.resolve()
+  await Promise.all(orders)
+  expect(read()).toEqual(['An owl', 'An owl'])
 })
 
 test('whoever writes, and in whatever order, undo begins with what is being typed, and loses no text', async () => {
