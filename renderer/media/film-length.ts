@@ -21,8 +21,11 @@ export async function withLength(file: File, signal?: AbortSignal) {
 
 /** A moment from which a track can be played, and where in the file. Times are in the film's own unit. */
 type Key = { track: number; time: number; cluster: number }
-/** `parts` has the first of each name. */
-type Film = { parts: Map<number, MatroskaPart>; keys: Key[]; length: number }
+/** `parts` has the first of each name, `keys` that of each track in each cluster. */
+type Film = { parts: Map<number, MatroskaPart>; keys: Map<string, Key>; length: number }
+
+/** Stand before all pictures and sounds, in a film that isn't several in one file. */
+const first = [matroska.FILE, matroska.SEGMENT, matroska.SEEK_HEAD, matroska.INFO]
 
 /** A new beginning, and all pictures and sounds as they are. */
 async function completed(file: File, signal?: AbortSignal) {
@@ -34,18 +37,17 @@ async function completed(file: File, signal?: AbortSignal) {
   ) as [MatroskaPart, MatroskaPart, MatroskaPart]
 
   const duration = matroskaPart(matroska.DURATION, writeFloat(length))
+  const start = info.start + (info.bytes[0] === matroska.CHECKSUM ? 6 : 0) // it would no longer be true
   const beginning = new Blob([
-    Uint8Array.from(matroskaHead(matroska.INFO, info.end - info.start + duration.length)),
-    file.slice(info.start, info.end),
+    Uint8Array.from(matroskaHead(matroska.INFO, info.end - start + duration.length)),
+    file.slice(start, info.end),
     Uint8Array.from(duration),
     ...around(file, segment.start, clusters.at, [info, parts.get(matroska.SEEK_HEAD)]),
   ])
-  // one place for each track in each cluster
-  const places = new Map(keys.toReversed().map(key => [`${key.track} ${key.cluster}`, key]))
   const list = (moved: number) =>
     matroskaPart(
       matroska.CUES,
-      [...places.values()].toReversed().flatMap(key => cue(key, moved)),
+      [...keys.values()].flatMap(key => cue(key, moved)),
     )
   const moved = beginning.size + list(0).length - clusters.at
   return [
@@ -57,24 +59,29 @@ async function completed(file: File, signal?: AbortSignal) {
   ]
 }
 
-/** Nothing for a film that has a length. */
+/** Nothing for a film that has a length, or is built in another way. */
 async function measure(file: File, signal?: AbortSignal): Promise<Film | undefined> {
-  const film: Film = { parts: new Map(), keys: [], length: 0 }
+  const film: Film = { parts: new Map(), keys: new Map(), length: 0 }
   let [cluster, clusterTime] = [0, 0]
+  let added = ''
   for await (const part of matroskaParts(file)) {
     signal?.throwIfAborted()
     const { name, at, bytes } = part
     if (name === matroska.DURATION || name === matroska.CUES) return undefined
+    if (first.includes(name) && (film.parts.has(name) || cluster)) return undefined
     if (!film.parts.has(name)) film.parts.set(name, part)
     if (name === matroska.CLUSTER) cluster = at
     if (name === matroska.CLUSTER_TIME) clusterTime = readUint(bytes)
     if (name === matroska.BLOCK || name === matroska.SIMPLE_BLOCK) {
       const [track = 0, high = 0, low = 0, flags = 0] = bytes
-      const time = clusterTime + ((high << 24) >> 16) + low // may be before its cluster's
+      if (track < 0x80) return undefined // its number takes two bytes
+      const time = Math.max(0, clusterTime + ((high << 24) >> 16) + low) // may be before its cluster's
       film.length = Math.max(film.length, time)
-      if (name === matroska.BLOCK || flags & 0x80) film.keys.push({ track: track - 0x80, time, cluster })
+      const place = `${track} ${cluster}`
+      added = (name === matroska.BLOCK || flags & 0x80) && !film.keys.has(place) ? place : ''
+      if (added) film.keys.set(place, { track: track - 0x80, time, cluster })
     }
-    if (name === matroska.REFERENCE) film.keys.pop() // the last block needs another one
+    if (name === matroska.REFERENCE) film.keys.delete(added) // the last block needs another one
   }
   return film
 }

@@ -1,6 +1,7 @@
 /** The names that the parts of WebM and Matroska files have in them. */
 export const matroska = {
   FILE: 0x1a45dfa3,
+  CHECKSUM: 0xbf,
   SEGMENT: 0x18538067,
   SEEK_HEAD: 0x114d9b74,
   INFO: 0x1549a966,

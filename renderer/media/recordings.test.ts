@@ -62,8 +62,8 @@ test('any other file stays as it is', async () => {
     new File([], 'none.webm'),
   ]
   const cut = make('cut.webm', PICTURE, live)
-  for (const file of [...files, new File([cut.slice(0, 300)], 'head.webm')])
-    expect(await withLength(file)).toBe(file)
+  const broken = [new File([cut.slice(0, 300)], 'head.webm'), new File([cut, cut], 'two.webm')]
+  for (const file of [...files, ...broken]) expect(await withLength(file)).toBe(file)
 })
 
 test.each([
