@@ -88,7 +88,7 @@ export function useImageNode(context: NodeContext) {
     ...cancelInpaintTool,
     execute() {
       const cancellationRequested = job.run.generating.value
-      if (cancellationRequested) job.cancel()
+      if (cancellationRequested) void job.cancel()
       return { cancellationRequested }
     },
   })
