@@ -95,7 +95,9 @@ function clipFilters(clip: TimeRange, probe: Probe, number: number, from: number
   const bars = sameShape(displaySize(picture), frame)
     ? ''
     : ':force_original_aspect_ratio=decrease:force_divisible_by=2'
-  const held = duration > Number(picture.duration) ? `,tpad=stop_mode=clone:stop_duration=${end}` : ''
+  // a browser's WebM doesn't tell where its picture ends
+  const endsBefore = picture.duration ? duration > Number(picture.duration) : !picture.tags?.DURATION
+  const held = endsBefore ? `,tpad=stop_mode=clone:stop_duration=${end}` : ''
   const pictureFilters = [
     `setpts=round(PTS+${from}/TB),fps=${fps}:start_time=0${held},trim=${range},setpts=PTS-STARTPTS,${readColours(picture)}`,
     `scale=iw*sar:ih,scale=${width}:${height}${bars}:${convertedTo(coloursFor(height))}`,

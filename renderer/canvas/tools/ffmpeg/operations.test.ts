@@ -9,6 +9,7 @@ import {
   type FfmpegCommandFactory,
 } from '#renderer/canvas/node-kit/ffmpeg/browser-ffmpeg'
 import { createWorkspaceFileClient } from '#renderer/files'
+import { withLength } from '#renderer/media'
 import { installWorkspaceRequestHeaders } from '#renderer/requests'
 import { getWorkspaceScope, setWorkspaceSession, workspaceStorageKey } from '#renderer/scope'
 import { startTestRuntime } from '#runtime/start-test-runtime'
@@ -293,6 +294,21 @@ test('joined clips keep their order, their shape and their sound in step', async
 
   const tooShort = [track[0]!, { path: 'plain.mp4', start: 3.95, end: 9 }]
   await expect(exportClipEdit(ffmpeg, tooShort, '16:9', '720p', path)).rejects.toThrow('片段 2 太短')
+})
+
+test('a browser’s recording that stands still at its end can be cut there', async () => {
+  const live = ['-f', 'webm', '-live', '1']
+  const given = makeNumberedClip(at('live.webm'), { seconds: 2, sound: 4, options: live })
+  const path = fresh('recording.webm')
+  await files().write(path, await withLength(new File([readFileSync(given)], 'recording.webm')), true)
+  const range = { start: 2.5, end: 3.5 }
+  const [{ video }, joined] = [await operate(path, { action: 'trim', ...range }), fresh('edit.mp4')]
+  await exportClipEdit(ffmpeg, [{ path, ...range }], '16:9', '720p', joined)
+  for (const made of [video!.path, joined]) {
+    const file = await onDisk(made)
+    expect(new Set(frameNumbers(file))).toEqual(new Set([49]))
+    expect(hearBeeps(file).times).toEqual(around([0.5]))
+  }
 })
 
 test('clips from late in films are as if all before them had been read', async () => {

@@ -13,7 +13,7 @@ export type ProbeStream = ProbedColours & {
   start_time?: Numeric
   width?: number
   side_data_list?: { rotation?: Numeric }[]
-  tags?: { rotate?: Numeric }
+  tags?: { rotate?: Numeric; DURATION?: string }
   sample_aspect_ratio?: string
   avg_frame_rate?: string
   r_frame_rate?: string

@@ -163,12 +163,14 @@ async function trimming(
   // a cut within a frame would leave less than one of it, which is made whole by showing it twice
   const { fps } = frameRate(picture)
   const wholeFrames = Math.floor((start - shown) * fps + 0.001) / fps
+  // the frame may be the last one, in a recording that stands still at its end
+  const held = wholeFrames ? [`tpad=stop_mode=clone:stop_duration=${exactTime(end - shown)}`] : []
   return {
     describe: command =>
       command
         .seekInput(justBefore(shown))
         .outputOptions('-map', `0:${picture.index}`, '-map', '0:a?')
-        .videoFilters(...evenFrames(picture), EVEN_SIDES)
+        .videoFilters(...evenFrames(picture), ...held, EVEN_SIDES)
         .seekOutput(wholeFrames && justBefore(wholeFrames))
         .duration(exactTime(end - start)),
   }
