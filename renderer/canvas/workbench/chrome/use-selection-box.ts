@@ -24,9 +24,9 @@ export function useSelectionBox(graph: CanvasGraph) {
     // names stand outside of the frame, where a click would keep all selected
     const isOnName = pressed.closest('.node-head') && !pressed.closest('button, input')
     if (!pressed.matches(FRAME) && (!isOnName || graph.multiSelectionActive.value)) return
-    const under = document
-      .elementsFromPoint(clientX, clientY)
-      .map(element => element.closest('.vue-flow__node'))
+    const under = (isOnName ? [pressed] : document.elementsFromPoint(clientX, clientY)).map(element =>
+      element.closest('.vue-flow__node'),
+    )
     const node = graph.findNode(under.find(element => element)?.getAttribute('data-id'))
     const others = getSelectedNodes.value.filter(each => each !== node)
     if (!node) selectOnly(graph, [])
