@@ -1,55 +1,48 @@
 // i18n-ignore-file: these are signs that texts have
+import type { BegunLine } from './line-beginnings.ts'
 import { rangeReader, timesIn, withoutMarks } from './shot-times.ts'
 import { simplified } from './simplified.ts'
+import type { TextLine } from './text-lines.ts'
 
-/** A time in a line. Beside it stands a mark, a blank for words, or nothing. */
-type Mention = { time: string; left: string; right: string; before: string; after: string }
+/** A time, and what stands beside it in its line, without brackets that frame it. Words may go on behind it. */
+type Mention = { time: string; left: string; right: string; isFramed: boolean; goesOn: boolean }
 type Place = (mention: Mention) => boolean
 
-/** "A fox 3s", "3s A fox", "Intro, 3s: A fox" and "Hall 3s A door opens". */
-const places: Place[] = [
-  ({ after }) => !after,
-  ({ before }) => !before,
-  ({ after }) => after === ':',
-  ({ right, after }) => !after.trim() && !/^\p{Ll}/u.test(right), // "3s on a die" goes on
-]
+const isLast: Place = ({ right }) => /^[)\]】]?[.。;]?$/.test(right)
+const isFirst: Place = ({ left }) => !left
+/** "A fox 3s", "3s A fox", "Intro, 3s: A fox" and "Hall 3s A door opens", but "3s on a die" goes on. */
+const places: Place[] = [isLast, isFirst, ({ right }) => /^(?!\p{Ll})[:\p{L}]/u.test(right)]
+
 const SPELLED = /[a-zа-я]{5}$/i
 /** "Mara, 30s" and "Hold 5 seconds" may as well be said of what is seen. */
 const maySay: Place = ({ time }) => SPELLED.test(time) || /^[2-9]0s$/i.test(time)
 
 /** One time may belong to the story. Where most lines have one at the same place, it is their length. */
-export function usualPlace(lines: readonly string[]) {
+function usualPlace(lines: readonly string[]): Place {
   const told = lines.map(mentionsIn)
-  const hasTime = ({ length }: Mention[]) => length > 0
-  const film = told.slice(told.findIndex(hasTime)) // below a title
+  const film = told.slice(told.findIndex(({ length }) => length)) // below a title
   const count = (isThere: Place) => film.filter(mentions => mentions.some(isThere)).length
-  return places
-    .map((isThere): Place => {
-      const isInEach = count(isThere) === film.length && 3 * film.length >= 2 * lines.length
-      return mention => isThere(mention) && (isInEach || !maySay(mention))
-    })
-    .find(isThere => count(isThere) > 1 && 2 * count(isThere) >= lines.length)
+  const usual = places.find(place => count(place) > 1 && 2 * count(place) >= lines.length) ?? (() => false)
+  const isInEach = count(usual) === film.length
+  const mayBeLength: Place = each => usual(each) || (isLast(each) && /\p{L}$/u.test(each.time)) // "Lunge 20 secs"
+  return each => (isInEach && usual(each)) || (mayBeLength(each) && !maySay(each))
 }
 
 /** Marks tell it in any line: "(3s) A fox", "A fox | 3s | rain", "3s, a fox" and "Wide, 3s: A fox". */
 const isApart: Place = mention => {
-  const { before, after } = mention
-  const isClear = !(before || after) || (/[|·•–—/(-]/.test(before) && after !== ',')
-  return /^[^\s:"“「]?$/.test(before) && after !== ' ' && (isClear || !maySay(mention))
+  const { left, isFramed, goesOn } = mention
+  const isClear = isFramed || /[|·•–—/(-]$/.test(left) || (isFirst(mention) && isLast(mention))
+  const isMarked = isFramed || (!goesOn && /(^|[^\s\p{L}\p{N}:"“「])$/u.test(left))
+  return (isClear && !goesOn) || (isMarked && !maySay(mention))
 }
 
 function mentionsIn(line: string) {
   const text = simplified(line)
-  const signOf = (sign = '') => (/[\p{L}\p{N}]/u.test(sign) ? ' ' : sign)
   return timesIn(text).map(({ 0: time, index }): Mention => {
     let [left, right] = [text.slice(0, index).trimEnd(), text.slice(index + time.length).trimStart()]
-    let before = signOf(left.at(-1))
-    if (/[([【]/.test(before) && /^[)\]】]/.test(right)) {
-      ;[left, right] = [left.slice(0, -1).trimEnd(), right.slice(1).trimStart()]
-      before = left && '('
-    }
-    const isLast = /^[)\]】]?[.。;]?$/.test(right)
-    return { time, left, right, before, after: isLast ? '' : signOf(right[0]) }
+    const isFramed = /[([【]$/.test(left) && /^[)\]】]/.test(right)
+    if (isFramed) [left, right] = [left.slice(0, -1).trimEnd(), right.slice(1).trimStart()]
+    return { time, left, right, isFramed, goesOn: /^[\p{L}\p{N}]/u.test(right) }
   })
 }
 
@@ -61,16 +54,38 @@ export function timeReader(lines: readonly string[]) {
     const size = filmRange(line)
     if (size) return { time: line.slice(0, size), words: withoutMarks(line.slice(size)) }
     const mentions = mentionsIn(line)
-    const isFirst: Place = ({ before, after }) => isNamed && !before && after !== ' '
-    const found = mentions.findLast(isUsual) ?? mentions.find(each => isFirst(each) || isApart(each))
-    if (!found) return { time: '', words: line }
-    const { time, left, right, before, after } = found
-    if (SPELLED.test(time) && (before === ' ' || after === ' ')) return { time, words: line }
-    const first = line.slice(0, left.length - Number(/[|·•–—,:;、/-]/.test(before))).trimEnd()
-    // in "Pan left. Duration: 5s. Birds", one full stop is the time's
-    const end = /[.。;!?]$/.test(simplified(first)) ? /^[.。;]\s*/ : /^[.。;]$/
-    const last = line.slice(line.length - right.replace(end, '').length)
-    const joint = /^([:,;。)\]】]|$)/.test(simplified(last)) ? '' : ' '
-    return { time, words: first ? first + joint + last : withoutMarks(last) }
+    const isBelowName: Place = mention => isNamed && isFirst(mention) && !mention.goesOn
+    const found = mentions.findLast(isUsual) ?? mentions.find(each => isBelowName(each) || isApart(each))
+    return found ? { time: found.time, words: wordsBeside(found, line) } : { time: '', words: line }
   }
+}
+
+function wordsBeside({ time, left, right, isFramed, goesOn }: Mention, line: string) {
+  const isInSentence = !isFramed && (goesOn || /[\p{L}\p{N}]$/u.test(left))
+  if (SPELLED.test(time) && isInSentence) return line
+  const first = line.slice(0, left.length - Number(!isFramed && /[|·•–—,:;、/-]$/.test(left))).trimEnd()
+  // in "Pan left. Duration: 5s. Birds", one full stop is the time's
+  const end = /[.。;!?]$/.test(simplified(first)) ? /^[.。;]\s*/ : /^[.。;]$/
+  const last = line.slice(line.length - right.replace(end, '').length)
+  const joint = /^([:,;。)\]】]|$)/.test(simplified(last)) ? '' : ' '
+  return first ? first + joint + last : withoutMarks(last)
+}
+
+/** Lines that begin alike tell their times alike. */
+export function withTimes(lines: readonly BegunLine[]): TextLine[] {
+  const wordsOf = ({ words }: BegunLine) => words
+  const readTime = timeReader(lines.map(wordsOf))
+  const alike = Map.groupBy(lines, ({ beginning }) => beginning)
+  const places = new Map(Array.from(alike, ([key, some]) => [key, usualPlace(some.map(wordsOf))]))
+  const timed = lines.map(line => {
+    const isNamed = /^(shot|scene|name)/.test(line.beginning)
+    const read = line.label ? { time: '' } : readTime(line.words, isNamed, places.get(line.beginning))
+    return { ...line, ...read }
+  })
+  const isLone = (line?: TextLine) => line && line.time && !(line.name + line.words).trim()
+  if (timed.find(isLone)?.isFirst !== false) return timed
+  // where times stand alone below their shots, each is that of the line above
+  return timed.flatMap((line, at) =>
+    isLone(line) ? [] : { ...line, time: line.time || (isLone(timed[at + 1]) ? timed[at + 1]!.time : '') },
+  )
 }

@@ -16,17 +16,22 @@ const NAME = [
   `(?:${WORDS}|${KINDS})\\s*:\\s*${CODE}\\s*$`,
   `(?:${KINDS})\\s*#?\\s*\\d{1,4}(?:[.-]\\d{1,3}(?=\\s*:))?[a-z]?(?![\\d.]*\\s*[米秒分次个号位倍年月日])`,
   `第\\s*\\d{1,4}\\s*个?(?:${KINDS}|画面)`,
-  `(?:(?:${KINDS})\\s*${NUMERAL}|第\\s*${NUMERAL}\\s*个?(?:${KINDS}|画面)|s\\d{2,3})(?![\\p{L}\\p{N}])`,
+  `(?:(?:${KINDS})\\s*${NUMERAL}|第\\s*${NUMERAL}\\s*个?(?:${KINDS}|画面)|s\\d{2,3})(?![\\p{L}\\p{N}_])`,
 ].join('|')
 const SHOT = new RegExp(`^(?:[\\s【[(\\ufe0f]|\\p{Extended_Pictographic})*(?:${NAME})\\s*[】\\])]?`, 'iu')
 const COUNT = /^(#?\s*\d{1,4}[.、)）]?|[①-⑳])$/
 /** Also "A-1" and "SC04_SH01". */
 const CREW_CODE = new RegExp(`^#?\\s*(?:[a-z]{1,4}[.-]?)?${CODE}(?:_[a-z]{1,4}\\d{1,4})?[.、)）]?$`, 'i')
 
-/** The bullet or number of a list that markdown doesn't know, or that stands in a line by itself. */
-const SIGN =
-  /^\s*(?:[-*+–•·●▪◦■◆]\s+|\(?\d{1,3}(?:[、)]|\.(?!\d))\s*|[①-⑳]\s*|\d\ufe0f?\u20e3\s*|[a-z]\)\s+|[一二三四五六七八九十]{1,3}、|\d{1,3}(?:[a-ln-rt-z]\s*[.、):–—-]\s+|\s*[:–—-]\s+(?!\d)))/i
-const TICK = /^\[[ x]\]\s+/i
+/** Any that no sentence begins with. */
+const BULLET = '(?!["\'“”‘’«「『([{<《【@#$…—―])[\\p{P}\\p{Sm}●▪◦■◆★]+\\s+|[-–•・⁃](?=\\p{L})'
+/** "3.", "(3)", "3b:", "3 –", "③", "3️⃣", "c)" and "三、" */
+const NUMBER = [
+  '\\(?\\d{1,3}(?:[、)]|\\.(?!\\d))\\s*|\\d{1,3}(?:[a-ln-rt-z]\\s*[.、):–—-]\\s+|\\s*[:–—-]\\s+(?!\\d))',
+  '[①-⑳]\\s*|\\d\\ufe0f?\\u20e3\\s*|[a-z]\\)\\s+|[一二三四五六七八九十]{1,3}、',
+].join('|')
+/** Of a list that markdown doesn't know, or alone in its line. */
+const SIGN = new RegExp(`^\\s*(?:${BULLET}|${NUMBER})`, 'iu')
 
 /** How a line begins that may begin a shot, and its other words. */
 export type ShotBeginning = { sign: string; isNamed: boolean; scene: string; words: string }
@@ -38,10 +43,7 @@ export const isShotNumber = (text: string) => onlyCounts(text) || CREW_CODE.test
 
 export function readShotBeginning(line: string, listSign: string): ShotBeginning {
   const [sign] = (!listSign && SIGN.exec(simplified(line))) || [listSign]
-  const text = line
-    .slice(listSign ? 0 : sign.length)
-    .trimStart()
-    .replace(TICK, '')
+  const text = line.slice(listSign ? 0 : sign.length).replace(/^\s*(\[[ x]\]\s+)?/i, '') // "[ ]" may be ticked
   const [, scene = ''] = SCENE_NAME.exec(simplified(text)) ?? []
   const inScene = scene ? withoutMarks(text.slice(scene.length)) : text
   const [name = ''] = SHOT.exec(simplified(inScene)) ?? []

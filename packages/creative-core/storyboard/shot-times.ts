@@ -4,32 +4,35 @@ import { LONGEST_SHOT_SECONDS } from './storyboard-document.ts'
 
 const NUMBER = '(?:\\d*[.,])?\\d+'
 /** In the languages of the app. Malay has "saat", which are hours in Turkish. */
-const SECOND =
-  '(?:秒钟?|초|วินาที|(?:s|secs?|seconds?|sek|sekunden|secondes|с|сек|секунд[аы]?|giây|detik|segundos?|saniye|sn|सेकंड|सेकंद|সেকেন্ড|سیکنڈ|வினாடி(?:கள்)?|సెకన్లు|ਸਕਿੰਟ|ثانية|ثوان[يٍ]?|ثانیه)(?![a-zа-яё]))'
+export const SECOND =
+  '(?:秒钟?|초|วินาที|(?:s|secs?|seconds?|sek|sekunden|secondes|с|сек|секунд[аы]?|giây|detik|seg(?:undos?)?|saniye|sn|सेकंड|सेकंद|সেকেন্ড|سیکنڈ|வினாடி(?:கள்)?|సెకన్లు|ਸਕਿੰਟ|ثانية|ثوان[يٍ]?|ثانیه)(?![a-zа-яё]))'
 const MINUTE =
   '(?:分钟?|분|นาที|(?:mins?|minutes?|мин|минут[аы]?|phút|menit|minit|minuto|dakika|dk|मिनट|मिनिटे|মিনিট|منٹ|நிமிடம்|నిమిషాలు|ਮਿੰਟ|دقيقة|دقیقه)(?![a-zа-яё]))'
-const UNIT = `[:"″]|${SECOND}|${MINUTE}`
-const SECONDS = `(?:\\s*${SECOND}|["″])?`
+const UNIT = `[:"″”]|${SECOND}|${MINUTE}`
+const SECONDS = `(?:\\s*${SECOND}|["″”])?`
 const MINUTES = `(?:\\s*(?:m(?![a-z])|${MINUTE})|['′])`
 /** Such as "3.5 s", "1:30", "00:00:04:12" and "1 min 30". */
 const TIME = `(?:\\d*(?::\\d+){1,3}(?:[.,]\\d+)?|${NUMBER}${MINUTES}(?:\\s*${NUMBER})?|${NUMBER})${SECONDS}`
 const TO = '\\s*(?:[-‐‑‒–—―−~〜]+>?|=+>|[→➔➜⟶⇒]|[至到]|to|till|until)\\s*第?'
 const TIMES = new RegExp(TIME, 'gi')
-const BESIDE_TIMES = /[约第共至到从自]|左右|时长|\b(duration|about|approx|ca|from|to|till|until|total)\b/gi
+const BESIDE_TIMES =
+  /[约第共至到从自]|左右|[くぐ]らい|时长|\b(duration|about|approx|ca|from|to|till|until|total)\b/gi
 const ONLY_TIME = new RegExp(`^\\s*${TIME}\\s*$`, 'i')
 const SPAN = `(?:from\\s|[从自])?\\s*第?(${TIME})(${TO})(${TIME})`
 const RANGE = new RegExp(`^[\\s([【]*${SPAN}\\s*[)\\]】]?`, 'i')
 const IN_MINUTES = new RegExp(`\\d${MINUTES}`, 'i')
 const HAS_UNIT = new RegExp(UNIT, 'i')
 const CLOCK = /^\d+:\d\d$/
-/** "It shows 10 seconds — 4s" has no range. */
-const NO_RANGE = '(?!\\d+ ?[a-zа-я]{5,}\\W{1,3}\\d+ ?[a-zа-я]{1,3}(?!\\p{L}))'
-const LENGTH = `${NUMBER}\\s*(?:${MINUTE}(?:\\s*${NUMBER}\\s*${SECOND})?|${SECOND}|["″])`
+/** Behind a number that is none of a time. */
+export const NO_UNIT = `(?![:.]?\\d|\\s*(?:["″”]|${SECOND}|${MINUTE}))`
+/** "It shows 10 seconds — 4s", "at 3:00 - 4s" and "3s - 5 friends jump" have no range. */
+const NO_RANGE = `(?!\\d+:\\d+${TO}\\d+ ?${SECOND}|${NUMBER} ?([\\p{L}"″”]+)${TO}[\\d:.,]+(?![\\d:.,]| ?\\1))`
+const LENGTH = `${NUMBER}\\s*(?:(?:${MINUTE}|['′](?=\\d))(?:\\s*\\d\\d?(?!\\d)(?:\\s*${SECOND}|["″”])?)?|${SECOND}|["″”])`
 /** What stands by itself, unlike "3秒后", and may tell a length. "5 m" may be metres. */
 const TOLD = new RegExp(
   [
     '(?<![\\p{L}\\p{N}]|\\d[.,:])(?:(?<=\\S.?)(?:duration|时长)\\s*:\\s*)?(?:约|大约|(?:about|approx\\.?|ca\\.?)\\s)?',
-    `(?=[\\d第]|(?<![^\\s([【]):)(?:${NO_RANGE}第?${TIME}${TO}${TIME}|${LENGTH}|:[0-5]\\d|00?:[0-5]\\d(?=[.)]?$))(?:\\.(?=\\)))?(?![\\p{L}\\p{N}]|:\\d)`,
+    `(?=[\\d第]|(?<![^\\s([【]):)(?:${NO_RANGE}第?${TIME}${TO}${TIME}|${LENGTH}|:[0-5]\\d|00?:[0-5]\\d(?=[.)]?$))(?:\\.(?=\\)))?(?:くらい|ぐらい)?(?![\\p{L}\\p{N}]|(?<=\\d):\\d)`,
   ].join(''),
   'giu',
 )
@@ -89,7 +92,7 @@ export function shotLengths(times: readonly string[]) {
 }
 
 /** "0:05 A fox" tells when that begins if such times grow from 0:00 on. "7:30 The bus" doesn't. */
-const START = /^[([【]?(\d{1,2}(?::\d\d){1,2})(?:[)\]】]|(?=\s|[:,|–—-]|$))/
+const START = /^[([【]?(\d{1,2}(?::\d\d){1,3})(?:[)\]】]|(?=\s|[:,|–—-]|$))/
 
 export type RangeReader = ReturnType<typeof rangeReader>
 /** How many signs of each line tell the time of its shot. Those of "5-6 men" and "9:00 - 17:00 Office" don't. */
@@ -129,19 +132,22 @@ export const timesIn = (text: string) =>
 export const withoutMarks = (text: string) =>
   text.slice(/^\s*[\])】]?\s*[:,、.|–—-]*\s*/.exec(simplified(text))![0].length)
 
-/** What lines begin with if it grows from line to line, such as "0:00" and "0:05", or "4.1" and "4.2". */
+/** What lines begin with as far as it grows from line to line, such as "0:00" and "0:05", or "4.1" and "4.2". */
 export function findCounts(
   lines: readonly string[],
   form: RegExp,
   isNext: (count: number, last: number) => boolean,
 ) {
-  const found = lines.flatMap(line => {
-    const [all, count] = form.exec(simplified(line)) ?? []
-    return all ? { line, all, parts: count!.split(/[.:]/).map(Number) } : []
-  })
-  const counts = found.map(({ parts }) => parts.reduce((sum, part) => 1000 * sum + part))
-  const grow = counts.every((count, index) => isNext(count, counts[index - 1] ?? -1))
-  return new Map(grow && found.length > 1 ? found.map(({ line, all }) => [line, all]) : [])
+  const found = new Map<string, string>()
+  let last = -1
+  for (const line of lines) {
+    const [all = '', parts = ''] = form.exec(simplified(line)) ?? []
+    const count = parts.split(/[.:]/).reduce((sum, part) => 1000 * sum + Number(part), 0)
+    if (!all || !isNext(count, last)) continue
+    found.set(line, all)
+    last = count
+  }
+  return found.size > 1 ? found : new Map<string, string>()
 }
 
 /** Whether cells of a table, each below the other, hold nothing but times of the film, or at least begin with them. */

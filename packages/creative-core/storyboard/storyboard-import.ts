@@ -1,8 +1,8 @@
 import { documentText } from '#creative-core/document-text'
 import { readDocument, tableOf, type DocumentBlock } from '#creative-core/markdown/document-blocks'
 import { headingOf } from './column-headings.ts'
+import { isScreenplay } from './screenplay.ts'
 import { readJsonList, readSheet } from './sheets.ts'
-import { isScreenplay, outlineOf, readList } from './shot-outline.ts'
 import { openColumns, shotsOfRows } from './shot-rows.ts'
 import { shotLengths } from './shot-times.ts'
 import { filled } from './sorted-rows.ts'
@@ -12,6 +12,7 @@ import { validateStoryboardShots } from './storyboard-shots.ts'
 import type { StoryboardTable } from './storyboard-table.ts'
 import { withoutGreetings } from './surroundings.ts'
 import { shotsInTables } from './table-shots.ts'
+import { linesOf } from './text-lines.ts'
 import { shotsInLines } from './text-shots.ts'
 
 /** "shots": tables or a list, never CSV and never a screenplay. */
@@ -48,9 +49,9 @@ export function readStoryboardText(
   ).map(withLabels)
   let rows = shotsInTables(blocks, columns)
   if (!rows.length) {
-    const lines = outlineOf(blocks)
+    const lines = linesOf(blocks)
     if (format === 'auto' && isScreenplay(lines)) return screenplay()
-    rows = shotsInLines(lines, readList(lines), columns)
+    rows = shotsInLines(lines, columns)
   }
   if (rows.length > storyboardShotLimit) throw storyboardError('shotLimit')
   // a board without shots would be no success

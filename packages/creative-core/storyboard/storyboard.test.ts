@@ -717,6 +717,72 @@ describe('import', () => {
     expect(importStoryboardText(text, 9, format)).toMatchObject({ shots, screenplay: '' })
   })
 
+  test.each([
+    [
+      'Nonna\n\ninq. 1 - mare\ninq. 2 - 4s - gatto\ninq. 3 - luna\n\nportare pane',
+      'inq. 1 - mare {Nonna} | 4s inq. 2 - gatto | inq. 3 - luna {portare pane}',
+    ],
+    [
+      'for aunty\n⁃ the bells\n⁃ 2 candles\n⁃ lunch, 5 sec\ncharge phone',
+      'the bells {for aunty} | 2 candles | 5s lunch {charge phone}',
+    ],
+    [
+      'noon ONLY\n\nfront door\nhall, glide\nkitchen, the island!!\nroof\n\nno dogs',
+      'front door {noon ONLY} | hall, glide | kitchen, the island!! | roof {no dogs}',
+    ],
+    [
+      'CEREMONY\nrings\nkiss\nher dad cries\n\nPARTY\ncake\nfirst dance\nsparklers',
+      '[CEREMONY] rings | [CEREMONY] kiss | [CEREMONY] her dad cries | [PARTY] cake | [PARTY] first dance | [PARTY] sparklers',
+    ],
+    ['Snail, 24 fps\nsh010 48f shell\nsh020 (1+12) rain', '2s sh010 shell {Snail, 24 fps} | 1.5s sh020 rain'],
+    [
+      '1. Beach\n   - sand 4s\n   - kid runs 3s\n2. Pier\n   - bottle 2s',
+      '[Beach] 4s sand | [Beach] 3s kid runs | [Pier] 2s bottle',
+    ],
+    ['1. Beach\n   - sand\n   - kids\n2. Pier\n   - bottle\n   - hat', 'Beach sand kids | Pier bottle hat'],
+    ['• Beach\n– sand\n– kids\n• Pier\n– bottle\n– hat', 'Beach – sand – kids | Pier – bottle – hat'],
+    [
+      '6 seconds each\n\nIMG_0231 tractor\nscan003 first car',
+      '6s IMG_0231 tractor {6 seconds each} | 6s scan003 first car',
+    ],
+    [
+      '### Plano 1\n- Imagen: faro\n- Sonido: olas\n- Duración: 4 s\n### Plano 2\n- Imagen: barco\n- Duración: 5 s',
+      '4s Plano 1 Imagen: faro Sonido: olas | 5s Plano 2 Imagen: barco',
+    ],
+    [
+      'The sea\n\nShe had never seen it. She walked\nnorth for two days,\nand the roads were empty.\n\nThen she stopped.',
+      'She had never seen it. She walked north for two days, and the roads were empty. {The sea} | Then she stopped.',
+    ],
+    ['1\n0-3s\nFog\n\n2\n3-5s\n3 days later, snow', '3s Fog | 2s 3 days later, snow'],
+    ['Shot 1: 3s - 5 friends jump\n镜头2：5秒：3只狗', '3s 5 friends jump | 5s 3只狗'],
+    ['1 Wide\n2 4K macro\n3 The clock shows 3:00 - 4s', 'Wide | 4K macro | 4s The clock shows 3:00'],
+    [
+      '## Dawn\nTea (4s)\nToast (2s)\n\n## Dusk\nA cat (3s)',
+      '[Dawn] 4s Tea | [Dawn] 2s Toast | [Dusk] 3s A cat',
+    ],
+    ['30s spot for a bakery\n\n0-4s Dough\n4-8s Oven', '4s Dough {30s spot for a bakery} | 4s Oven'],
+    [
+      '小林：\n\n一、猫。\n二、狗。\n三、鱼。\n四、鸟。\n\n周二拍。',
+      '猫。 {小林：} | 狗。 | 鱼。 | 鸟。 {周二拍。}',
+    ],
+    ['Bar\n✅ cake\n✅ 2 hats\n\nHall\n✅ cab', '[Bar] ✅ cake | [Bar] ✅ 2 hats | [Hall] ✅ cab'],
+    ['1. Door 3s\n2. Coat 4s\n3. Subtitle: tonight 3s', '3s Door | 4s Coat | 3s Subtitle: tonight'],
+    ['1. ### (0-2s)\n2. Visual: fog\n\n2) ### (2-5s)\n3) Visual: sea', '2s fog | 3s sea'],
+  ])('a list says by itself how it counts: %j', (text, expected) => {
+    const { shots } = importStoryboardText(text, 9)
+    const told = shots.map(({ scene, durationSeconds, description, custom }) =>
+      [
+        scene && `[${scene}]`,
+        durationSeconds !== 9 && `${durationSeconds}s`,
+        description,
+        ...Object.values(custom).map(note => `{${note}}`),
+      ]
+        .filter(Boolean)
+        .join(' '),
+    )
+    expect(told.join(' | ')).toBe(expected)
+  })
+
   test('however the times of a film are written, each shot is as long as its range', () => {
     const clock = (digits: number) => (seconds: number) => {
       const [minutes, rest] = [Math.floor(seconds / 60), seconds % 60]
@@ -881,6 +947,13 @@ describe('import', () => {
         '| Visual | $ |\n|--|--|\n| $ | $ | $ |',
         '| 1 | $ |\n| $ | 3s |',
         '<p style="text-align: center;">$</p>',
+      ],
+      ...[
+        '⁃ $\n⁃ $',
+        'inq. 1 - $\ninq. 2 - 4s $\ninq. 3 - $ 4s',
+        '1 $\n2 $\n3 $\n$',
+        '$\n4s\n$\n5s',
+        '24 fps\nsh010 48f $\nsh020 24f $',
       ],
     ]
     const random = seededRandom(7)

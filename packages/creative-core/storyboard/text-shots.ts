@@ -1,37 +1,31 @@
 // i18n-ignore-file: these are words that files have
 import { saysNothing } from './column-headings.ts'
 import type { OwnColumns, ShotRow } from './shot-rows.ts'
-import type { ListReading, OutlineLine, Test } from './shot-outline.ts'
-import { isShotTime, saysMoreThanTime, areTimes } from './shot-times.ts'
+import { areTimes, isShotTime, saysMoreThanTime, SECOND } from './shot-times.ts'
 import { storyboardTextFields } from './storyboard-document.ts'
 import { readSurroundings } from './surroundings.ts'
+import type { TextLine } from './text-lines.ts'
+import { readParts } from './text-readings.ts'
 
-/** The shots of a text without tables: each has all lines from its first one up to the next. */
-export function shotsInLines(
-  lines: readonly OutlineLine[],
-  { isBeginning, isPlace }: ListReading,
-  columns: OwnColumns,
-) {
-  const rows: ShotRow[] = []
+/** "Slideshow, 6 seconds each" and "每个动作10秒" */
+const EACH = new RegExp(`\\d+\\s*${SECOND}(?= (each|per)\\b)|(?<=[每各]\\D{0,9})\\d+\\s*${SECOND}`, 'i')
+
+/** The shots of a text without tables. */
+export function shotsInLines(lines: readonly TextLine[], columns: OwnColumns) {
+  const parts = readParts(lines)
   const around = readSurroundings(columns)
-  let shot: ReturnType<typeof openShot> | undefined
-  const isApart: Test = line => line.isFirst && !line.sign && !line.depth && !isBeginning(line)
-  // below the last shot, paragraphs are notes unless other shots have some as well
-  const last = lines.findLastIndex(isBeginning)
-  const end = lines.slice(lines.findIndex(isBeginning), last).some(isApart) ? lines.length : last
-  for (const [index, line] of lines.entries()) {
-    if (isBeginning(line)) rows.push((shot = openShot(line, around.take(), columns)).row)
-    else if (isPlace(line) || (index > end && isApart(line) && shot?.isTold())) shot = undefined
-    if (!shot) around.read(line.text, isPlace(line))
-    else if (!isBeginning(line)) shot.add(line)
-  }
+  const rows: ShotRow[] = []
+  for (const { role, lines } of parts)
+    if (role === 'shot') rows.push(readShot(lines, around.take(), columns))
+    else around.read(lines[0]!.text, role === 'place')
   rows.at(-1)?.texts.push(...around.takeRest())
-  return rows
+  const notes = parts.flatMap(({ role, lines }) => (role === 'note' ? lines[0]!.text : []))
+  const [time] = EACH.exec(notes.join('\n')) ?? []
+  return time && !rows.some(row => row.time) ? rows.map(row => ({ ...row, time })) : rows
 }
 
-function openShot(first: OutlineLine, texts: ShotRow['texts'], columns: OwnColumns) {
-  const around = texts.length
-  const row: ShotRow = { texts, time: first.time }
+function readShot(lines: readonly TextLine[], texts: ShotRow['texts'], columns: OwnColumns): ShotRow {
+  let time = ''
   let described: [string, string] | undefined
   /** What the lines below belong to. */
   let present: [string, string] | undefined
@@ -44,11 +38,11 @@ function openShot(first: OutlineLine, texts: ShotRow['texts'], columns: OwnColum
     else texts.push((described = ['description', words]))
     present = described
   }
-  function tell({ heading, name, words }: NonNullable<OutlineLine['label']>, text: string) {
+  function tell({ heading, name, words }: NonNullable<TextLine['label']>, text: string) {
     if (words && saysNothing(words)) return
     const mayBeTime = /^(durationSeconds|time|start|end)$/.test(heading)
     const isTime = mayBeTime && (isShotTime(words) || areTimes([words], true))
-    if (isTime) row.time = heading === 'end' && row.time ? `${row.time} - ${words}` : row.time || words
+    if (isTime) time = heading === 'end' && time ? `${time} - ${words}` : time || words
     if (isTime && !saysMoreThanTime(words)) present = undefined
     else if (isTime || heading === 'notes' || heading === 'sum')
       texts.push((present = [columns.placeOf(name), words]))
@@ -56,16 +50,15 @@ function openShot(first: OutlineLine, texts: ShotRow['texts'], columns: OwnColum
     else describe(text)
     isOpen = !words
   }
-  function add(line: OutlineLine) {
-    const isTold = line.time !== '' && !row.time
-    if (isTold) row.time = line.time
-    const words = isTold ? line.words : line.text
+  if (lines[0]!.scene) texts.push(['scene', lines[0]!.scene])
+  for (const [at, line] of lines.entries()) {
+    const isTold = line.time !== '' && !time
+    if (isTold) time = line.time
+    const words = isTold || !at ? line.name + line.words : line.text
     const goesOn = isOpen || (!line.isFirst && !/^[^:：]{1,30}[:：]/.test(words)) // "Mood: sad" doesn't
     if (line.label) tell(line.label, words)
     else if (words && present && present !== described && goesOn) present[1] += (present[1] && '\n') + words
     else describe(words)
   }
-  if (first.scene) texts.push(['scene', first.scene])
-  add({ ...first, time: '', text: first.words })
-  return { row, add, isTold: () => texts.length > around }
+  return { texts, time }
 }

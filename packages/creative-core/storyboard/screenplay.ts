@@ -1,0 +1,26 @@
+// i18n-ignore-file: these are words that files have
+import { isScreenplayScene } from './scene-headings.ts'
+import { simplified } from './simplified.ts'
+import type { Test, TextLine } from './text-lines.ts'
+
+/** Times such as 0:05 aren't people. */
+const SPEECH = /^\s*(?!\d+[s秒]?:)[\p{L}\p{N}]{1,16}:[^:]+$/u
+/** Before a colon, these say how a shot is framed or where in the film it is, and nobody speaks. */
+export const FRAMING =
+  /^\s*((wide|medium|mid|close|closeup|tight|full|long|master|establishing|insert|detail|aerial|drone|overhead|pov|cut|shot|ws|ms|cu|ecu|mcu|ls|els|ots)\d*|[大中]?[远全中近][景]|中[远近全]景|大?特写|空镜|航拍|俯拍|仰拍|开场|开头|开端|发展|高潮|结尾|片头|片尾|转场|字幕|opening|intro|hook|beginning|middle|climax|ending|end|outro|title|super)\s*:/i
+
+const isNumber: Test = ({ sign }) => /[\d①-⑳一二三四五六七八九十]/.test(sign)
+
+/** Scenes decide, unless there are shots below them; speech only where there is little else. */
+export function isScreenplay(lines: readonly TextLine[]) {
+  const items = lines.filter(isNumber)
+  // a shot may begin with "ext. bus stop"
+  const isList = 2 * items.filter(({ text }) => isScreenplayScene(text)).length < items.length
+  const isScene: Test = line => isScreenplayScene(line.text) && !(isList && isNumber(line))
+  const others = lines.filter(({ beginning, time }) => !beginning && !time)
+  const shots = lines.filter(line => (line.beginning || line.time) && !isScene(line)).length
+  const isSpeech = (text: string) => SPEECH.test(text) && !FRAMING.test(text)
+  const speech = others.filter(({ text }) => isSpeech(simplified(text))).length
+  const isPlay: Test = line => isScene(line) && (line.isHeading ? !shots : 2 * shots <= lines.length)
+  return !lines.some(({ isNamed }) => isNamed) && (lines.some(isPlay) || 2 * speech > lines.length)
+}
