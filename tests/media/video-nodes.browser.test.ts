@@ -111,12 +111,22 @@ test('Delete is for the film that was scrubbed, and for no other node', async ()
   await app.begin('scrubbed', 'text')
   await app.drop(400, 500, 'film.mp4')
   const film = await app.node('film.mp4')
-  for (const selected of ['text', film.id]) {
-    await select(selected)
+  for (const [selected, pressed] of [
+    ['text', '.progress'],
+    ['text', 'time'], // beside a button
+    [film.id, '.progress'],
+  ]) {
+    await select(selected!)
     await app.page.hover(`${film.in} .video-player`)
-    await app.page.locator(`${film.in} .progress`).click()
+    await app.page.locator(`${film.in} ${pressed}`).click()
     for (const _ of ['once', 'and again']) await app.press('Delete')
   }
+  await expect.poll(app.labels).toEqual(['text'])
+
+  await app.page.click('[data-id=text]')
+  await app.drop(400, 500, 'film.mp4')
+  await app.node('film.mp4')
+  await app.press('Delete')
   await expect.poll(app.labels).toEqual(['text'])
 })
 
