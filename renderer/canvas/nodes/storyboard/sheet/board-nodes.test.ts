@@ -22,6 +22,7 @@ import {
   useNodeReferences,
 } from '#renderer/canvas/node-kit/generation/references/use-node-references'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
+import type { Character } from '#renderer/characters'
 import { setWorkspaceSession } from '#renderer/scope'
 import { seededRandom, type Random } from '#tests/support/seeded-random'
 import { boardEditing } from './board-editing.ts'
@@ -237,6 +238,15 @@ test('a shot says which of its pictures came, or changed names, after its node',
   expect(unused()).toEqual(['Mara', 'Leo'])
   await canvas.materialize('both')
   expect(unused()).toEqual([])
+})
+
+test('a portrait that its node has made anew has its character’s name, unless the first one is still shown', () => {
+  const first = pictureOf('assets/maker/first')
+  const second = { ...pictureOf('assets/maker/second'), id: 'maker' }
+  const anselm = { name: 'Anselm', images: [{ path: 'assets/maker/first.png' }] } as Character
+  const names = (...nodes: object[]) => namedMedia(nodes as GraphNode[], [anselm]).map(({ label }) => label)
+  expect(names(second)).toEqual(['Anselm'])
+  expect(names(second, first)).toEqual(['assets/maker/second', 'Anselm'])
 })
 
 test('a film stays with its shots whatever is chosen for others, and is found again after all ways round', async () => {

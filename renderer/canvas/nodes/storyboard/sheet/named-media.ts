@@ -1,3 +1,4 @@
+import { nodeOf } from '#contracts/workspace/project-layout'
 import type { CanvasMediaSource } from '#creative-core/storyboard/storyboard-assets'
 import type { GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { canvasMediaSources, outputMedia } from '#renderer/canvas/core/ports/media-sources'
@@ -14,6 +15,14 @@ export function namedMedia(nodes: readonly GraphNode[], characters: readonly Cha
     ),
   )
   const byId = new Map(nodes.map(node => [node.id, node]))
+  // a portrait that its node has made anew is still theirs, unless the first one lies beside it
+  for (const [path, name] of [...names]) {
+    const maker = byId.get(nodeOf(path) ?? '')
+    const url = outputMedia(maker)?.url
+    const isFirst = (node: GraphNode) =>
+      outputMedia(node)?.url === path && node.data.copiedWith === maker?.data.copiedWith
+    if (url && nodeOf(url) === maker?.id && !names.has(url) && !nodes.some(isFirst)) names.set(url, name)
+  }
   const sources = canvasMediaSources(nodes).map(source => ({
     ...source,
     label: source.label.replace(/\.(png|jpe?g|webp|gif|avif)$/i, ''),
