@@ -98,6 +98,12 @@ test.each([
   ],
   ['Mia走进房间 | Mia 1 / Leo打开门 | Leo', 'Leo走进房间 / Leo打开门 / Leopold笑', ['Leo', 'Leo', '']],
   ['She runs home | anna.png / Rain', 'She runs home at night / A png of Anna', ['anna.png', '']],
+  // in the place of somebody, also who was in no shot
+  [
+    'Leo opens the door, Leo looks | Leo / Leo waits in the car | Leo',
+    'Mia opens the door, Mia looks / He waits in the Room',
+    ['Mia 1', 'Leo'],
+  ],
   // another film
   [
     'Leo runs | Leo / Rain | Leo / A door | Leo / A car | Leo',

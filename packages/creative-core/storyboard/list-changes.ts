@@ -145,12 +145,25 @@ function castFinder(earlier: readonly StoryboardShot[], media: MediaIndex, saysA
     const { matches } = matchStoryboardAssets(assets, media)
     return all.filter(reference => isIn(matches, reference))
   }
+  /** Whom the same words name in somebody's place by now, also if no shot has had them. */
+  const standInsFor = (reference: StoryboardReference, was: string, now: string) => {
+    const parts = was.split(media.nameOf(reference))
+    const length = (now.length - parts.join('').length) / (parts.length - 1)
+    const name = now.slice(parts[0]!.length, parts[0]!.length + length)
+    const found = parts.join(name) === now ? media.named(name) : []
+    return found.map(({ nodeId, handle }) => ({ nodeId, handle, role: reference.role }))
+  }
 
   return (shot: StoryboardShot, was?: StoryboardShot) => {
     const areTagged = saysAssets && [shot, was ?? shot].every(({ assets }) => assets.trim())
     const toldIn = areTagged ? taggedIn : namedIn
     const [before, now] = [was ? toldIn(was) : [], toldIn(shot)]
-    const added = now.filter(reference => !isIn(before, reference))
+    const named = now.filter(reference => !isIn(before, reference))
+    const leaving = areTagged || named.length ? [] : before.filter(reference => !isIn(now, reference))
+    const added = [
+      ...named,
+      ...leaving.flatMap(each => standInsFor(each, was!.description, shot.description)),
+    ]
     const isGone = (reference: StoryboardReference) =>
       isIn(before, reference) &&
       !isIn(now, reference) &&

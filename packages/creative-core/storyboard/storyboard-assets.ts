@@ -31,14 +31,17 @@ export function indexMediaSources(all: readonly CanvasMediaSource[], copiedWith?
   const circles = [...withOriginals(copiedWith).map(copy => byCopy.get(copy) ?? []), all].map(namesOf)
   const find = ({ nodeId, handle }: Pick<StoryboardReference, 'nodeId' | 'handle'>) =>
     byNode.get(nodeId)?.find(source => !handle || source.handle === handle)
+  /** Without number or tag. */
+  function nameOf(reference: StoryboardReference) {
+    const label = find(reference)?.label.replace(TAG, '').trim() ?? ''
+    return NUMBERED.exec(label)?.[1] ?? label
+  }
   return {
     all,
     find,
-    /** Whether a text speaks of it, by the name without number or tag. */
-    isNamed(reference: StoryboardReference, text: string) {
-      const label = find(reference)?.label.replace(TAG, '').trim() ?? ''
-      return speaksOf(text, NUMBERED.exec(label)?.[1] ?? label)
-    },
+    nameOf,
+    /** Whether a text speaks of it, by that name. */
+    isNamed: (reference: StoryboardReference, text: string) => speaksOf(text, nameOf(reference)),
     /** All that a name stands for; nothing where it could be one or another. */
     named(name: string) {
       for (const find of circles) {
