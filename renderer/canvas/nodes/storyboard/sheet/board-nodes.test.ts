@@ -240,6 +240,17 @@ test('a shot says which of its pictures came, or changed names, after its node',
   expect(unused()).toEqual([])
 })
 
+test('the nodes of a deleted shot leave their names to the shot that has its number now', async () => {
+  using canvas = openBoard(seededRandom(3))
+  await canvas.materialize('both')
+  const labels = () => canvas.graph.nodes.value.filter(isMaker).map(({ data }) => data.label)
+  const before = labels()
+  await canvas.updateShots([{ op: 'delete', id: canvas.current().shots[1]!.id }])
+  expect(new Set(labels()).size).toBe(before.length)
+  await canvas.history.undo()
+  expect(labels()).toEqual(before)
+})
+
 test('a portrait that its node has made anew has its character’s name, unless the first one is still shown', () => {
   const first = pictureOf('assets/maker/first')
   const second = { ...pictureOf('assets/maker/second'), id: 'maker' }

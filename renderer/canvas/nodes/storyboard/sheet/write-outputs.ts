@@ -27,6 +27,7 @@ import { findNodeKind } from '#renderer/canvas/core/kinds/node-kinds'
 import { outputMedia } from '#renderer/canvas/core/ports/media-sources'
 import { promptReferenceItems, tiedPrompt } from '#renderer/canvas/core/ports/prompt-references'
 import { encodeReferenceKey } from '#renderer/canvas/core/ports/reference-keys'
+import { nextNumberedLabel } from '#renderer/canvas/editing/add-node'
 import { findPlacementsBeside } from '#renderer/canvas/editing/storyboards/add-beside'
 import { unbindStoryboardOutputs } from '#renderer/canvas/editing/storyboards/unbind-outputs'
 import { openJobOf } from '#renderer/canvas/node-kit/generation/job/open-job'
@@ -49,7 +50,7 @@ export function pruneStoryboardOutputs({ graph, owner, board }: Draft, before: S
     Object.fromEntries(
       Object.entries(board[outputMaps[kind]]).filter(([key, entry]) => isBound(kind, key, entry)),
     )
-  const earlier = held().length
+  const earlier = held()
   const shots = new Set(board.shots.map(({ id }) => id))
   board.images = Object.fromEntries(Object.entries(staying('image')).filter(([key]) => shots.has(key)))
   board.videos = staying('video')
@@ -64,8 +65,14 @@ export function pruneStoryboardOutputs({ graph, owner, board }: Draft, before: S
       if (!outputMedia(node, 'video') && !openJobOf(node)) board.videos[key] = { ...entry, route }
     }
 
-  if (held().length === earlier) return
+  if (held().length === earlier.length) return
   const nodes = new Set(held().map(({ nodeId }) => nodeId))
+  for (const { nodeId, syncedLabel } of earlier) {
+    const node = nodes.has(nodeId) ? undefined : graph.findNode(nodeId)
+    // another shot has that number by now
+    if (node && syncedLabel && node.data.label === syncedLabel)
+      node.data.label = nextNumberedLabel(graph.nodes.value, translateUi(findNodeKind(node.type)!.name))
+  }
   unbindStoryboardOutputs(graph, (id, nodeId) => id === owner.id && !nodes.has(nodeId))
 }
 
