@@ -718,6 +718,7 @@ test('what is ordered waits for what it is made of: pictures that are made anew,
   await generateAll()
   await gone('.fx-confirm')
   await expect.poll(placed).toHaveLength(3)
+  for (const _result of ['poster', 'fox']) await undo() // which is none that “poster” waits for
   async function pressWire() {
     const [x, y] = await desk.page.$eval('.vue-flow__edge[data-id=fox-poster] path', path => {
       const line = path as SVGPathElement

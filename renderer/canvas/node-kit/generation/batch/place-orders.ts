@@ -113,11 +113,16 @@ function watchSource(graph: CanvasGraph, nodeId: string, source: string, signal:
   const { getTargetValues } = nodeDataFlow(graph)
   const arriving = () =>
     JSON.stringify(getTargetValues(nodeId, 'in').filter(value => value.source === source))
-  const before = arriving()
+  let before = arriving()
+  // an undo may show an earlier result while the new one is being made
+  const stopNoting = watch(
+    () => isWorking(graph, source) && arriving(),
+    now => (now ? (before = now) : stopNoting()),
+  )
   return async () => {
     const ended = Promise.withResolvers<void>()
     const stop = watch(
-      () => arriving() !== before || !isWorking(graph, source),
+      () => arriving() === '[]' || !isWorking(graph, source),
       hasEnded => hasEnded && ended.resolve(),
       { immediate: true },
     )
