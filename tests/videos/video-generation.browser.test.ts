@@ -134,6 +134,22 @@ test('one press cancels all that one press has ordered; of what has begun it say
   await orderFour('Waves\n!wait 90')
   await cancel()
   await soon(isWorking).toBe(false)
+
+  await orderFour('Rain\n!wait 90')
+  const latest = async () => (await videoMakers()).at(-1).taskRequestId
+  await soon(latest).toBeTruthy()
+  await desk.page.evaluate(`{
+    const send = fetch
+    fetch = async (address, init) => {
+      if (String(address).includes('${await latest()}/cancel')) await new Promise(done => setTimeout(done, 6000))
+      return send(address, init)
+    }
+  }`)
+  await cancel()
+  await soon(() => status('maker')).not.toBe('running')
+  await orderFour('Hail\n!wait 90')
+  await cancel() // while that of the first press still has no answer
+  await soon(isWorking).toBe(false)
   const early = (await orders()).length
 
   await desk.control('next', { text: '!wait 90' })

@@ -151,13 +151,15 @@ export function useVideoGeneration(context: NodeContext, working: () => boolean)
       holdPage(prepare(signal).then(start)).catch(tell)
     })
 
-  let cancelling: Promise<unknown> | undefined
+  const cancelling = new Set<string>()
   /** For the user: all that was ordered with it. */
   async function cancel() {
-    if (!data.batchId) return job.cancel()
-    cancelling ??= cancelBatch(graph, data.batchId, beginWork().signal).catch(tell)
-    await cancelling
-    cancelling = undefined
+    const { batchId } = data
+    if (!batchId) return job.cancel()
+    if (cancelling.has(batchId)) return
+    cancelling.add(batchId)
+    await cancelBatch(graph, batchId, beginWork().signal).catch(tell)
+    cancelling.delete(batchId)
   }
 
   nodeEvent.on('save', reason => {
