@@ -196,6 +196,8 @@ test("the mode follows the references, an agent's refused settings change nothin
   const { estimate } = await desk.call('shot', 'getConfig', { quote: true })
   await expect(desk.call('shot', 'generateVideo', { expectedGroupPoints: 3 })).rejects.toThrow()
   await desk.call('shot', 'generateVideo', { expectedGroupPoints: estimate.points })
+  const closing = desk.page.evaluate(() => window.quorDesktop!.flushSave())
+  await expect(closing).rejects.toThrow('“Waves · 2–3”还在等“Waves”')
   await soon(() => status('shot')).toBe('succeeded')
   const frames = { firstFrame: expect.any(String), lastFrame: expect.any(String), images: [] }
   expect(await orders()).toMatchObject([frames, frames, frames])

@@ -1,3 +1,4 @@
+import { until } from '@vueuse/core'
 import { shallowReactive, watch } from 'vue'
 import { PAGE_SAVE_MS } from '#contracts/desktop/save-limits'
 import { failure } from '#contracts/errors'
@@ -71,14 +72,14 @@ export async function leavesOrders(): Promise<boolean> {
 
 /** Resolves once all has gone out that can. Fails, and says what is missing, when nothing has for a while. */
 export async function ordersSent() {
-  const going = () => [...orders].flatMap(([sent, waitsFor]) => (waitsFor() ? [] : [sent]))
-  if (!going().length) return
+  const going = () => [...orders.values()].filter(waitsFor => !waitsFor()).length
+  if (!going()) return
   async function giveUp() {
     await pause(PAGE_SAVE_MS)
     throw failure('部分已确认的生成尚未提交，也未扣费', 422, { isUnfinished: true })
   }
   await sayWhileWaiting('正在提交已确认的生成…', async () => {
-    while (going().length) await Promise.race([...going(), giveUp()])
+    while (going()) await Promise.race([until(going).changed(), giveUp()])
   })
 }
 

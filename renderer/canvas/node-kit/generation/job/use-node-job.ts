@@ -4,6 +4,7 @@ import { failure, statusOf } from '#contracts/errors'
 import { isFruitless } from '#contracts/generation/generation-rules'
 import { canvasMediaPath } from '#creative-core/canvas-media'
 import { nodeAssetFolder } from '#renderer/canvas/core/node/node-asset-paths'
+import { nodeDisplayLabel } from '#renderer/canvas/core/node/node-label'
 import { useCanvasWork, type CanvasWork } from '#renderer/canvas/core/services/canvas-work'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
 import type {
@@ -12,7 +13,7 @@ import type {
   GenerationFailure,
   GenerationOutput,
 } from '#renderer/generation'
-import { holdPage } from './hold-page.ts'
+import { holdPage, type Wait } from './hold-page.ts'
 import { isOthersJob } from './job.ts'
 import { forgetOthersJob, noteOthersJob, openJobOf } from './open-job.ts'
 import { useStoryboardAttempt } from './storyboard-attempt.ts'
@@ -169,16 +170,26 @@ export function useNodeJob(
     const bound = Promise.withResolvers<string>()
     const handedOver = Promise.withResolvers<void>()
     const outputPath = rounds > 1 ? canvasMediaPath(outputs, kind) : undefined
+    /** The further jobs, which only this page will order. */
+    const rest = shallowRef<Wait>()
+    let round = 0
     let requestId = ''
 
     async function onTask(id: string, adopted: boolean) {
-      if (requestId) handedOver.resolve() // the main process has answered, and goes on with it alone
+      // the main process has answered, and goes on with it alone
+      if (adopted || id === requestId) {
+        const name = nodeDisplayLabel(node)
+        const numbers = [...new Set([round + 1, rounds])].join('–')
+        if (round < rounds) rest.value = { node: `${name} · ${numbers}`, source: name }
+        else handedOver.resolve()
+      }
       await binding.bind((requestId = id), { adopted, extraNodeIds, outputPath, signal })
       caller?.removeEventListener('abort', stop)
       bound.resolve(id)
     }
     async function generate() {
-      for (let round = 0; round < rounds; round++) {
+      while (round++ < rounds) {
+        rest.value = undefined
         const results = await send({ ...followed(), onTask }, work, signal)
         await binding.apply(requestId, results)
       }
@@ -189,7 +200,7 @@ export function useNodeJob(
       bound.reject(error)
       handedOver.resolve()
     })
-    void holdPage(handedOver.promise)
+    void holdPage(handedOver.promise, () => rest.value)
     return bound.promise
   }
 
