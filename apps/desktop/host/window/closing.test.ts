@@ -8,13 +8,14 @@ beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
 function desk(answer: Promise<number>) {
-  const { window, page, raise, log } = fakeWindow()
+  const { window, page, raise, log, lastId } = fakeWindow()
   const note = (text: string) => () => void log.push(text)
+  const ask = vi.fn<Shell['ask']>(() => (log.push('ask'), answer))
   const shell = {
+    ask,
     onAllWindowsClosed: () => () => {},
     onQuitRequest: () => () => {},
     quit: note('quit'),
-    ask: () => log.push('ask') && answer,
   } as Partial<Shell> as Shell
   Object.assign(window, { onClose: () => () => {}, restore() {}, show() {}, focus() {} })
   const save = createSaveBarrier(page)
@@ -27,7 +28,8 @@ function desk(answer: Promise<number>) {
     directory: '/none',
     outlivesWindow: false,
   })
-  return { ...closing, raise, log }
+  const refuse = (message: string) => save.complete(lastId(), false, message)
+  return { ...closing, raise, log, ask, refuse }
 }
 
 test.each([
@@ -52,4 +54,14 @@ test('a quit while the question about a page that hangs is open joins it', async
   answer.resolve(1)
   await quitting
   expect(log.slice(2)).toEqual(['destroy', 'stop', 'quit'])
+})
+
+test('the question says in the page’s own words why it can’t close yet', async () => {
+  const { quit, refuse, ask } = desk(Promise.resolve(0))
+  const quitting = quit()
+  await vi.advanceTimersByTimeAsync(0)
+  const message = '“海浪”还在等“狐狸”。现在离开，它不会生成，也不扣费。'
+  refuse(message)
+  await quitting
+  expect(ask).toHaveBeenCalledWith(expect.objectContaining({ message }))
 })

@@ -1,3 +1,4 @@
+import { ownMessage } from '#contracts/i18n/own-messages'
 import { translate } from '#runtime-core/translation'
 import type { Shell } from '#shell/shell'
 import { createSignal } from '#shell/signal'
@@ -47,10 +48,11 @@ export function createClosing({ shell, directory, outlivesWindow, ...options }: 
 
   /** What to tell of a save that failed, over a window that can be seen. */
   function unsaved(error: unknown): [title: string, advice: string] {
-    const { code, status } = error as { code?: string; status?: number }
+    const { code, status, message } = error as Error & { code?: string; status?: number }
     console.error(`Quorvex页面保存未完成：${code ?? status ?? 'unknown'}`)
     bringForward(window)
-    return [translate('工作区尚未保存，已取消操作'), translate(saveAdvice(code))]
+    const told = code ? undefined : ownMessage(message) // what the page itself says, such as what still waits
+    return [translate('工作区尚未保存，已取消操作'), translate(told ?? saveAdvice(code))]
   }
 
   let question: Promise<boolean> | undefined
