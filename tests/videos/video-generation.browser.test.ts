@@ -167,6 +167,14 @@ test('one press cancels all that one press has ordered; of what has begun it say
   await desk.press('Cancel anyway')
   await soon(isWorking).toBe(false)
   expect([await paid(), (await videos()).length]).toEqual([15, 0])
+
+  await desk.focus('maker')
+  await orderFour('Fog\n!held')
+  await soon(orders).toHaveLength(early + 8)
+  await cancel()
+  await says('the 20 credits')
+  await desk.control('letGo')
+  await desk.page.waitForSelector('.fx-confirm', { hidden: true }) // there is nothing left to cancel
 })
 
 test("the mode follows the references, an agent's refused settings change nothing, and a storyboard's node makes its videos itself", async () => {

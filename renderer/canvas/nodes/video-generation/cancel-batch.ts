@@ -1,4 +1,5 @@
 import { until } from '@vueuse/core'
+import { watchEffect } from 'vue'
 import { failure } from '#contracts/errors'
 import { isWaiting, phaseOf } from '#contracts/generation/generation-rules'
 import { msg } from '#contracts/i18n/message'
@@ -66,13 +67,16 @@ export async function cancelBatch(graph: CanvasGraph, batchId: unknown, signal: 
   if (paid.length) {
     const names = listText(paid.map(({ node }) => `“${nodeDisplayLabel(node)}”`))
     const { value } = splitCredits(totalPoints(paid.reduce((sum, { points }) => sum + points, 0)))
+    const ended = new AbortController()
+    const stop = watchEffect(() => void (paid.some(({ node }) => openJobOf(node)) || ended.abort()))
     const agreed = await askToConfirm({
       title: translateUi('取消已开始的生成？'),
       message: translateUi(msg`${names}已经开始生成，现在取消也不退 ${value} 积分。`),
       confirm: translateUi('仍然取消'),
       cancel: translateUi('继续生成'),
-      signal,
+      signal: AbortSignal.any([signal, ended.signal]),
     })
+    stop()
     if (agreed) cancelAll(begun(await look()))
   }
   await Promise.all(ends)
