@@ -4,6 +4,7 @@ import type { JsonRecord } from '#contracts/json'
 import type { CanvasDocument } from '#creative-core/canvas-document'
 import { takeCanvasChannel } from '#tests/support/canvas-channel'
 import { openCanvasDesk, three } from '#tests/support/canvas-desk'
+import { control } from '#tests/support/control'
 
 let app: Awaited<ReturnType<typeof openCanvasDesk>>
 let channel: Awaited<ReturnType<typeof takeCanvasChannel>>
@@ -219,6 +220,11 @@ test('the user goes on typing and dragging, and keeps their view, while agents w
     page.keyboard.type('a fox in the snow', { delay: 20 }),
   ])
   expect(await page.evaluate(() => document.activeElement!.textContent)).toBe('a fox in the snow')
+  await control(page, '展开编辑提示词').click()
+  await page.waitForSelector('.is-expanded [contenteditable=true]:focus')
+  await page.keyboard.type('!')
+  await expect(inFront('selectNodes', { nodeIds: [] })).rejects.toThrow('手动操作')
+  await page.keyboard.press('Escape')
   expect(await inFront('getCanvas')).toMatchObject({ nodeCount: 4, viewport })
   const { nodes } = await stored('behind.json')
   expect([await tab(), nodes.length, nodes.filter(({ position }) => position.x === 700)]).toEqual([
