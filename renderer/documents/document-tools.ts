@@ -62,9 +62,11 @@ export function createDocumentTools(scope: DocumentScope, tabs: DocumentTabs, re
     async openDocument(args: CanvasToolArguments<'openDocument'>, signal: AbortSignal) {
       const { step } = await prepare(signal)
       const target = parseDocumentTarget(args)
+      const shown = tabs.showing(resourceOf(target, scope.directory))
       // a path that a model has guessed leaves no dead tab in front
-      if ('filePath' in target && !tabs.showing(resourceOf(target, scope.directory)).length)
-        await step(scope.files.stat(target.filePath, signal))
+      if ('filePath' in target && !shown.length) await step(scope.files.stat(target.filePath, signal))
+      const view = globalThis.document.activeElement?.closest('.ext-view') ?? null
+      if (!shown.includes(tabs.active.value!)) assertNobodyWrites(view)
       const document = await step(tabs.openSelection(target, { signal, byAgent: true }))
       if (!document) throw switched()
       if (args.handleId !== undefined) await step(document.context.selectOutput(args.handleId))

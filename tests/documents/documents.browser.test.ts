@@ -647,6 +647,7 @@ test('agents open, write, move and close documents, but not over newer typing', 
   await call('writeDocument', { documentId, text: 'by the agent', expectedText: `${text}?` })
   await expect(call('moveDocument', { target: 'ext/copy.md' })).rejects.toThrow('受保护')
   await expect(call('moveDocument', { target: 'drafts/c.md' })).rejects.toThrow('手动操作')
+  await expect(call('openDocument', { path: 'mark.log' })).rejects.toThrow('手动操作')
   await leaveField()
   const { document } = await call('moveDocument', { target: 'drafts/c.md' })
   expect(document.selection).toEqual({ filePath: 'drafts/c.md', label: 'c.md' })

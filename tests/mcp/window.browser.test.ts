@@ -293,6 +293,8 @@ test('beside an agent, whoever writes goes on writing, and no key does anything 
     (await agent.call('addNode', note('Own'))).node.id,
     (await agent.call('addNode', { ...note('Prey'), position: { x: 500, y: 0 } })).node.id,
   ]
+  const stage = await agent.call('addNode', { type: 'remote-director3dNode', position: { x: 1000, y: 0 } })
+  await agent.call('workspaceFiles', { action: 'writeText', path: 'typed.md', content: '' })
   await agent.call('fitCanvas')
   const nodes = [{ nodeIds: [prey] }] as const
   await app.page.locator(`.vue-flow__node[data-id="${own}"]`).click({ count: 2 })
@@ -300,7 +302,11 @@ test('beside an agent, whoever writes goes on writing, and no key does anything 
   const typing = app.page.keyboard.type('all that is typed stays here', { delay: 20 })
   await agent.call('duplicateNodes', ...nodes)
   await agent.call('groupNodes', ...nodes)
+  await agent.call('openDocument', { path: 'typed.md' }) // behind the canvas
   for (const [name, args] of [
+    ['addCanvas', {}],
+    ['switchProject', { projectId: 'default' }],
+    ['nodeTools', { nodeId: stage.node.id, name: 'node:setDirectorEditor', args: { open: true } }],
     ['selectNodes', ...nodes],
     ['undoCanvas', {}],
     ['deleteNodes', { nodeIds: [own] }],
@@ -318,7 +324,6 @@ test('beside an agent, whoever writes goes on writing, and no key does anything 
   await app.page.waitForSelector(`[data-id="${own}"] ::-p-text(all that is typed stays here)`)
   await agent.call('selectNodes', ...nodes)
   const before = await nodeCount()
-  await agent.call('workspaceFiles', { action: 'writeText', path: 'typed.md', content: '' })
   async function loseField() {
     await agent.call('openDocument', { path: 'typed.md' })
     await app.page.click('.ext-view[data-active] [contenteditable=true]')

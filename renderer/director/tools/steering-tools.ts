@@ -8,6 +8,7 @@ import { timeSchema } from '#director-document/schema/values'
 import { noArguments } from '#renderer/director/drafts/draft-tool'
 import { modelKey, type Assistant } from '#renderer/director/assistant/use-assistant'
 import type { ExportResult } from '#renderer/director/model/export-to-node'
+import { assertNobodyWrites } from '#renderer/keys'
 import { refusals } from './descriptions.ts'
 import { playhead, tool, waits } from './director-tool.ts'
 
@@ -29,6 +30,7 @@ export function steeringTools(assistant: Assistant) {
     setDirectorEditor: tool([], z.strictObject({ open: z.boolean() }), async ({ open }, signal) => {
       await (open ? director.reload() : director.loaded())
       waits.ready(director, signal)
+      if (open) assertNobodyWrites()
       editorOpen.value = open
       // the editor's own function must be there when the agent looks for it, and its code may have to load first
       if (open) await import('#renderer/director/editor/scene-editor.vue')

@@ -6,6 +6,7 @@ import { showMade } from '#renderer/canvas/editing/placing/show-nodes'
 import { storedModelKey } from '#renderer/canvas/node-kit/generation/models/model-key'
 import { imagePresets } from '#renderer/canvas/node-kit/prompt/presets/image-presets'
 import { translateUi } from '#renderer/i18n'
+import { assertNobodyWrites } from '#renderer/keys'
 import {
   multiAngleViewPresets,
   parseMultiAngleSettings,
@@ -148,6 +149,7 @@ export const pictureFunctions: readonly PictureFunction[] = [
     if (busy.value || !image()) throw failure('原图尚未就绪或正在处理', 409)
     const id = panoramaPreviewIds[mode]
     if (visible) {
+      assertNobodyWrites()
       const opened = tool.value?.id === id ? tool.value : picture.open({ id })
       const settled = () => tool.value !== opened || opened.preview?.loading() === false
       await until(settled).toBe(true, { timeout: PREVIEW_MS })

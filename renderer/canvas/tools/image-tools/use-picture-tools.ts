@@ -2,6 +2,7 @@ import { nextTick, ref, watch } from 'vue'
 import { failure } from '#contracts/errors'
 import type { NodeContext } from '#renderer/canvas/node-kit/node-context'
 import { useCanvasToolAction } from '#renderer/canvas/node-kit/tool-actions/use-tool-action'
+import { assertNobodyWrites } from '#renderer/keys'
 import { setImagePreviewTool } from './function-texts.ts'
 import { canRunPictureAction, runPictureAction } from './picture-actions.ts'
 import { pictureFunctions } from './picture-functions.ts'
@@ -27,6 +28,7 @@ export function usePictureTools(context: NodeContext, host: PictureHost) {
     ...setImagePreviewTool,
     async execute({ open }, { signal }) {
       if (open && !host.image()) throw failure('节点尚无可预览图片')
+      if (open) assertNobodyWrites()
       preview.value = open
       await nextTick()
       signal.throwIfAborted()

@@ -2,7 +2,9 @@ import type { DocumentPanelState } from '#contracts/agent/canvas-messages'
 import { canvasSchemas, type CanvasToolArguments, type PanelToolName } from '#contracts/agent/canvas-schemas'
 import { failure } from '#contracts/errors'
 import { recordOf, type JsonRecord } from '#contracts/json'
+import { canvasInFront } from '#renderer/canvas/app/agent/operations/assert-unwritten'
 import { parseToolArguments } from '#renderer/canvas/node-kit/functions/tool-arguments'
+import { isLeftAlone } from '#renderer/keys'
 import { waitFor } from './wait-for.ts'
 
 export type WorkspacePanel = 'canvas' | 'document'
@@ -43,9 +45,10 @@ export async function callPanelTool(
   const documents = await waitFor(panels.documents, signal)
   const answer = await documents[name](checked as never, signal)
   signal.throwIfAborted()
-  // what was refused, or has found nothing to do, leaves the user where they are
+  // what was refused, or has found nothing to do, leaves the user where they are; so does all of it while they write there
   const hasActed = name !== 'getDocument' && recordOf(answer).closedViews !== 0
-  if (hasActed && !(await panels.switchTo('document'))) throw failure('文档面板无法打开', 409)
+  if (hasActed && !isLeftAlone(canvasInFront()) && !(await panels.switchTo('document')))
+    throw failure('文档面板无法打开', 409)
   return name === 'openDocument' ? documents.getDocument({}, signal) : answer
 }
 

@@ -2,7 +2,8 @@ import { failure } from '#contracts/errors'
 import { assertAgentMayWrite } from '#contracts/workspace/workspace-path'
 import { createAssetFolder } from '#renderer/canvas/workbench/asset-library/create-asset-folder'
 import { announceNameChange } from '#renderer/files'
-import { assertCanvasUnwritten } from './assert-unwritten.ts'
+import { assertNobodyWrites } from '#renderer/keys'
+import { assertCanvasUnwritten, canvasInFront } from './assert-unwritten.ts'
 import type { OperationScope, Operations } from './operation.ts'
 
 type Name =
@@ -17,11 +18,18 @@ type Name =
 
 /** The project's canvas files and folders. */
 export const fileOperations: Operations<Name> = {
-  addCanvas: { leads: true, run: ({ list }, { name }) => list.operations.addCanvas({ name }) },
+  addCanvas: {
+    leads: true,
+    run({ list }, { name }) {
+      assertNobodyWrites(canvasInFront())
+      return list.operations.addCanvas({ name })
+    },
+  },
 
   switchCanvas: {
     leads: true,
     async run({ list }, { canvasId }) {
+      if (canvasId !== list.shown.value) assertNobodyWrites(canvasInFront())
       await list.operations.switchCanvas(canvasId)
       return canvasId
     },

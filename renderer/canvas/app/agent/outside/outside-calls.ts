@@ -6,6 +6,7 @@ import type { McpCallMessage } from '#contracts/mcp/control-messages'
 import { getActiveCanvasHandle } from '#renderer/canvas/app/agent/control/active-canvas-handle'
 import type { CallOutcome } from '#renderer/canvas/app/agent/control/conversation-calls'
 import { runSerialPerProject } from '#renderer/canvas/app/agent/control/run-serial-per-project'
+import { assertNobodyWrites } from '#renderer/keys'
 import { ask } from '#renderer/requests'
 import { assertWorkspaceScope, type WorkspaceScope } from '#renderer/scope'
 
@@ -34,6 +35,7 @@ export async function runOutsideCall(call: McpCallMessage, context: CallContext)
     const { projectId } = projectSchemas.switchProject.parse(call.args)
     // No other agent gets a turn between the save and the switch. The answer goes first: the switch ends this connection.
     await runSerialPerProject(scope, async () => {
+      assertNobodyWrites()
       await handle.flushSave()
       assertWorkspaceScope(scope)
       const { project } = await ask(projectsApi.open, { id: projectId }, { signal })
