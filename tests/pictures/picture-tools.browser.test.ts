@@ -147,6 +147,11 @@ test('who writes on the canvas while a picture is made goes on writing', async (
   await count().toBe(3)
   await page.keyboard.type('two')
   await page.waitForSelector('[data-id=note] ::-p-text(one two)')
+
+  await page.keyboard.press('Escape')
+  await desk.call('photo', 'applyImageGeometry', { turns: 1 })
+  await page.keyboard.press('Delete') // is for what was chosen
+  await page.waitForSelector('[data-id=note]', { hidden: true })
 })
 
 test('a tool whose code doesn’t arrive leaves the picture as it was, and opens at the next try', async () => {

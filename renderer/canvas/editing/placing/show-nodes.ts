@@ -21,6 +21,8 @@ export type ShowOptions = {
   duration?: number
   /** Room for a panel that is yet to open below them, in pixels of the screen. */
   panelHeight?: number
+  /** Whoever has chosen something keeps it: their next key is for that. */
+  byAgent?: boolean
   /** What a tool has laid around them, which is to be seen in their place. It wants no toolbar above it. */
   frame?: Box
 }
@@ -51,6 +53,7 @@ export async function showMade(
 ) {
   await nextTick() // the tool's own fields are gone
   if (isEditingBeside(graph, madeBy)) return
+  if (options?.byAgent && graph.getSelectedNodes.value.length) return showToUser(graph, nodeIds)
   const field = document.activeElement?.closest(TEXT_ENTRY)
   if (!field || !graph.vueFlowRef.value?.contains(field)) await showNodes(graph, nodeIds, options)
 }

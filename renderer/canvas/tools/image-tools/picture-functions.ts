@@ -38,7 +38,7 @@ const PREVIEW_MS = 20_000
 /** A node that has been made is shown to the user, who is to decide what becomes of it. */
 async function shown<Made extends { nodeId: string }>({ graph, node }: Picture, making: Promise<Made>) {
   const made = await making
-  await showMade(graph, node.id, [made.nodeId])
+  await showMade(graph, node.id, [made.nodeId], { byAgent: true })
   return { ...made, ...prepared }
 }
 

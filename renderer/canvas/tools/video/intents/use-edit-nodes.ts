@@ -84,7 +84,7 @@ export function useEditNodes(host: GraphNode) {
 
   /** One step to undo; nothing is left of it where a wire can't be drawn. */
   async function addNode(
-    work: CanvasWork,
+    work: CanvasWork & { byAgent?: boolean },
     intent: VideoIntent,
     inputs: readonly ProbedOutput[],
     data: ReturnType<typeof buildVideoEditNodeData>,
@@ -121,6 +121,7 @@ export function useEditNodes(host: GraphNode) {
       throw failure('素材无法完整连接到编辑节点，请重新操作', 409)
     })
     void showMade(graph, host.id, [id], {
+      byAgent: work.byAgent,
       duration: 200,
       panelHeight: intent.id === REMAKE_INTENT ? REMAKE_PANEL_HEIGHT : 0,
     })

@@ -76,15 +76,15 @@ export function useVideoIntents({ node, nodeTools }: NodeContext, { video, disab
 
   async function prepare<Result>(
     id: string,
-    make: (work: CanvasWork) => Promise<Result>,
+    make: (work: CanvasWork & { byAgent: boolean }) => Promise<Result>,
     signal?: AbortSignal,
   ) {
     if (!isFree()) throw failure(SOURCE_CHANGED, 409)
     preparing.value = id
+    const unchanged = () => [video(), disabled()]
     try {
-      return await make(
-        beginWork({ nodes: [node], unchanged: () => [video(), disabled()], message: SOURCE_CHANGED, signal }),
-      )
+      const work = beginWork({ nodes: [node], unchanged, message: SOURCE_CHANGED, signal })
+      return await make({ ...work, byAgent: signal !== undefined })
     } finally {
       preparing.value = undefined
     }
