@@ -6,6 +6,7 @@ import { expectAccessible } from '#tests/support/accessibility'
 import { control } from '#tests/support/control'
 import { frameNumbers, hearBeeps, makeNumberedClip } from '#tests/support/numbered-clips'
 import { drawPicture, openPictureDesk, pictureNode, type PictureDesk } from '#tests/support/picture-desk'
+import { pressKeys } from '#tests/support/press-keys'
 
 const folder = mkdtempSync(join(tmpdir(), 'quor-videos-'))
 let desk: PictureDesk
@@ -269,6 +270,10 @@ test('a remake outlives a crash, a stop and a new price, pays for each part once
   ])
   const [first, second] = draft.ranges.map(({ id }: { id: string }) => `{{segment:${id}}}`)
   await desk.call(id, 'setPrompt', { prompt: `At night\n${first}A cat\n${second}A dog\n!held` })
+  await desk.page.focus('.remake-timeline .range:last-of-type')
+  await desk.page.keyboard.press('Delete')
+  await desk.page.waitForSelector('.remake-timeline .range + .range', { hidden: true })
+  await pressKeys(desk.page, 'Control', 'z')
   await soon(price).toBe('19.8')
 
   const confirm = () => desk.page.locator('.fx-confirm .el-button--primary').click()

@@ -61,6 +61,7 @@ export function useSegmentRemake({
   const save = useCanvasService('persistCanvasTaskBinding')
   const takeStored = useCanvasService('takeStoredCanvas')
   const arrive = useCanvasService('arriveOnCanvas')
+  const recordAside = useCanvasService('recordAside')
   const run = () => data.segmentRemakeRun
   for (const { taskRequestId } of run()?.parts ?? []) forgetOthersJob(taskRequestId)
   const admitting = ref(false)
@@ -207,6 +208,23 @@ export function useSegmentRemake({
     data.prompt = promptModelToText(data.promptModel)
   }
 
+  /** The words of a range go with it, and come back with it. */
+  function recordRemoval(other: Pick<typeof data, 'prompt' | 'promptModel'> & { ranges: RemakeRange[] }) {
+    // the node itself may have gone and come back
+    const present = () => graph.findNode(node.id)?.data as VideoGenerationNodeData | undefined
+    const isLocked = () => isUnfinished(present()?.segmentRemakeRun)
+    function exchange() {
+      if (isLocked()) throw failure('重拍任务处理中，请先取回原任务', 409)
+      const data = present()!
+      const { prompt, promptModel, segmentRemakeDraft } = data
+      const { ranges, ...words } = other
+      other = { prompt, promptModel, ranges: segmentRemakeDraft!.ranges }
+      segmentRemakeDraft!.ranges = ranges
+      Object.assign(data, words)
+    }
+    recordAside(exchange, { nodeId: node.id, isLocked })
+  }
+
   return {
     job: { ...job, generate },
     quotes,
@@ -220,8 +238,12 @@ export function useSegmentRemake({
     setRanges(ranges: readonly RemakeRange[]) {
       if (locked.value) return
       const draft = data.segmentRemakeDraft!
+      const { prompt, promptModel } = data
+      const former = { prompt, promptModel, ranges: draft.ranges }
       draft.ranges = ranges.length ? normalizeRemakeRanges(ranges, draft.source.duration) : []
-      setPrompt(data.promptModel.length ? data.promptModel : promptModelFromText(data.prompt))
+      setPrompt(promptModel.length ? promptModel : promptModelFromText(prompt))
+      const isKept = ({ id }: RemakeRange) => draft.ranges.some(range => range.id === id)
+      if (!former.ranges.every(isKept)) recordRemoval(former)
     },
     ready: computed(
       () =>
