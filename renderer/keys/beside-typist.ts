@@ -17,15 +17,15 @@ const PAUSE_MS = 30_000
 export const areOthersAtWork = () => others > 0
 
 /**
- * Whether the user writes somewhere in this element, or in what is open over it, such as an enlarged prompt. Who is in
- * another window has left their field.
+ * Whether the user writes somewhere in this element, or in what is open over it, such as an enlarged prompt; but not
+ * in a list of the chat. Who is in another window has left their field.
  */
 const isWritingIn = (element: Element | null | undefined) =>
   document.hasFocus() &&
   place.field !== undefined &&
   place.field === textFieldOf(document.activeElement) &&
   (element?.contains(place.field) === true ||
-    (isThere(element ?? undefined) && !place.field.closest('#root')))
+    (isThere(element ?? undefined) && !place.field.closest('#root') && !place.panel?.closest('#agentPanel')))
 
 export const isWriting = () => place.field !== undefined && isWritingIn(document.body)
 

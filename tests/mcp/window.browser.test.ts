@@ -247,7 +247,7 @@ test('what an agent replaces comes back by undo, and lies in the trash once the 
   await press('Canvas')
 })
 
-test('a name that the user has begun to type keeps no agent on this canvas', async () => {
+test('a name that the user has begun to type keeps no agent on this canvas, nor does a search in the chat', async () => {
   await goOn()
   const [{ canvasId }] = (await agent.call('getAppState')).connections
   await press('New canvas')
@@ -256,6 +256,12 @@ test('a name that the user has begun to type keeps no agent on this canvas', asy
   await app.page.keyboard.type('Mine')
   await app.page.keyboard.press('Enter')
   await expect.poll(async () => (await agent.call('getAppState')).canvasFiles).toContain('Mine.json')
+
+  await app.page.locator('.agent-button__round').click()
+  await app.page.locator('.conversationHistoryTrigger').click()
+  await app.page.locator('.conversation-history input').click()
+  await app.page.keyboard.type('fox')
+  await agent.call('selectNodes', { nodeIds: [] })
 })
 
 test('agents leave the user in their document, and change no canvas that the user has opened meanwhile', async () => {
