@@ -102,6 +102,8 @@ export const SHORT_REST: CompactionSettings = { keepRecentTokens: KEPT_CONTEXT_T
 export function compactionFor(live: LiveState | undefined, contextWindow: number): CompactionSettings {
   const share = Math.floor(contextWindow / 8)
   return {
+    // room for the answer: a small window with the usual amount is full of instructions and tools alone
+    reserveTokens: Math.min(DEFAULT_COMPACTION_POLICY.reserveTokens, 2 * share),
     backgroundTokens: Math.min(DEFAULT_COMPACTION_POLICY.backgroundTokens, share),
     keepRecentTokens: speaksOfLength(live?.runFailure?.detail) ? 1 : Math.min(KEPT_CONTEXT_TOKENS, share),
   }

@@ -10,6 +10,7 @@ let vendor: Awaited<ReturnType<typeof startTextVendor>>
 const models = [
   { id: 'large', contextWindow: 400_000 },
   { id: 'small', contextWindow: 64_000 },
+  { id: 'tiny', contextWindow: 32_000 },
   { id: 'unknown' }, // it reads as much as the small one
 ]
 const use = (modelId: string) => ({ providerId: 'own', modelId })
@@ -26,7 +27,7 @@ let refusals = 0
 let mishap: { at: number; answer: () => Response } | undefined
 
 function answer({ body }: VendorRequest) {
-  const text = JSON.stringify(body.messages)
+  const text = JSON.stringify([body.messages, body.tools])
   const isSummary = text.includes('context summarization assistant')
   const tokens = tokensIn(text)
   if (tokens > (body.model === 'large' ? 400_000 : 64_000)) {
@@ -88,6 +89,14 @@ test.each([
   ['for such a model in Chinese', 'unknown', CHINESE, LONG],
 ])('a long chat goes on with a smaller model: %s', async (_, model, filler, lengths) => {
   await expectToGoOn(await tell(lengths, filler), lengths, model)
+})
+
+test('a model that reads little is not asked for a summary before each message', async () => {
+  const chat = await desk.open()
+  asked = []
+  for (let count = 0; count < 12; count++)
+    await chat.say(`fact-${count} ${ENGLISH.repeat(200)}`, { ...use('tiny'), canvas: { id: 'board' } })
+  expect(summaries().length).toBeLessThan(5)
 })
 
 test('what was too long is summarized with the next message, and again once a part of it is deleted', async () => {
