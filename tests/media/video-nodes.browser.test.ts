@@ -257,6 +257,7 @@ test('clips are ordered, trimmed and joined, and a film that another node shows 
   expect([frames[0], frames[25], frames[50], frames.length]).toEqual([25, 50, 0, 100])
   await expectAccessible(page, '[data-id=clipEdit]')
 
+  await app.agent('setCanvasView', { viewport: { x: -9000, y: 0, zoom: 1 } })
   expect(await clip('exportClip')).toMatchObject({ started: true })
   const exportAgain = async () => {
     await expect.poll(async () => (await clip('getClip')).export.status).toBe('succeeded')
@@ -264,6 +265,8 @@ test('clips are ordered, trimmed and joined, and a film that another node shows 
   }
   const second = await exportAgain()
   await expect.poll(app.assets).not.toContain(first.path)
+  expect(await page.$('[data-id=clipEdit] video[src]')).toBeNull() // it would stay black until it is played
+  await select('clipEdit')
 
   await app.call((await app.node('tall.webm')).id, 'setVideo', { path: second })
   await expect.poll(() => clip('getClip')).toMatchObject({ ready: true })

@@ -38,6 +38,7 @@ export function useVideoPlayer(
     src,
     address => {
       Object.assign(state, { time: 0, duration: 0 })
+      if (!active.value) loaded.value = false // a film that nobody has seen yet gives a black poster
       poster.value = posterCache.get(address) ?? ''
     },
     { immediate: true, flush: 'sync' },
