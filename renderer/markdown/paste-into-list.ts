@@ -8,9 +8,9 @@ const EMPTY = 2
 
 /**
  * In a list, the items of another one are its own, and so are the cells of a column. What was copied as a whole joins no
- * words beside it.
+ * words beside it, and of a text not even a single item does.
  */
-export function pasteItems({ state, commands }: Editor, slice: Slice, isWhole: boolean) {
+export function pasteItems({ state, commands }: Editor, slice: Slice, isWhole: boolean, isText = false) {
   const { $from, $to } = state.selection
   const item = itemOf($from)
   if (!item) return false
@@ -26,7 +26,7 @@ export function pasteItems({ state, commands }: Editor, slice: Slice, isWhole: b
   const items = isColumn
     ? column!.map(([words]) => item.create(null, paragraph.create(null, words)))
     : list.children.map(({ attrs, content }) => item.create({ ...attrs, checked: !!attrs.checked }, content))
-  if ((isWhole || isColumn) && items.length > 1) {
+  if (isText || ((isWhole || isColumn) && items.length > 1)) {
     const empty = item.create(null, paragraph.create())
     if ($from.parentOffset) items.unshift(empty)
     if ($to.parentOffset < $to.parent.content.size && items.at(-1)!.content.size > EMPTY) items.push(empty)

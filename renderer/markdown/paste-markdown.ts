@@ -72,7 +72,7 @@ export function insertMarkdown(editor: Editor, text: string, copied: string) {
   const isParagraph = first?.type.name === 'paragraph' && !others.length
   const pasted = new Slice(Fragment.from(blocks), 0, 0)
   const isTable = first?.type.name === 'table' && !others.length
-  if ((isTable && pasteIntoTable(editor, pasted)) || pasteItems(editor, pasted, true)) return true
+  if ((isTable && pasteIntoTable(editor, pasted)) || pasteItems(editor, pasted, true, true)) return true
   if (selection instanceof CellSelection)
     return editor.commands.command(({ tr }) => {
       fillCells(tr, selection, [[isParagraph ? first.children : cellLines(schema, copied)]])
