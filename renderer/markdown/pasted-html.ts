@@ -275,7 +275,7 @@ function fitTable(table: HTMLTableElement) {
   }
   // mail puts whole pages into a row
   const isLayout = table.rows.length < 2 && table.querySelector(BLOCKS_IN_CELLS)
-  if (isLayout || cells.some(({ localName }) => localName === 'th')) return
+  if (!cells.length || isLayout || cells.some(({ localName }) => localName === 'th')) return
   for (const cell of cells) {
     cell.removeAttribute('align')
     cell.style.textAlign = ''

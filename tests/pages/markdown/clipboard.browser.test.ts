@@ -128,6 +128,7 @@ test.each([
   ['The ‸ waits', `<h1>owl</h1>${LINE_END}`, 'The owl waits'],
   ['‸The fox waits', `<p>Snow</p><p>Owl</p>${LINE_END}`, 'Snow\n\nOwl\n\nThe fox waits'],
   ['- ‸Fox', `<p>Owl</p>${LINE_END}`, '- Owl\n- Fox'],
+  ['‸', `<table></table>${rowsOf('Ann | Bob', 'Fox | Owl')}`, '| Ann | Bob |'], // its rows were hidden
   [
     'Soon ‸',
     'snow <img alt="❄️" src="https://a.example/2744.png"><img alt="den" src="7.png">',
