@@ -13,6 +13,9 @@ export function pasteIntoTable(editor: Editor, slice: Slice) {
   const { selection, tr } = editor.state
   const isCells = selection instanceof CellSelection
   if (!slice.size || (!isCells && !isInCell(editor))) return false
+  // elsewhere, too, an address becomes the link of the words that it is pasted over
+  const pasted = slice.content.textBetween(0, slice.content.size, ' ')
+  if (!isCells && !selection.empty && /^https?:\/\/\S+$/.test(pasted)) return false
   const rows = cellsIn(slice) ?? [[wordsIn(slice.content.content, selection.$from.parentOffset > 0)]]
   const isMany = isCells && selection.ranges.length > 1
   if (isMany && haveRoom(selection, rows)) fillCells(tr, selection, rows)
