@@ -35,14 +35,12 @@ export function pasteIntoTable(editor: Editor, slice: Slice) {
 
 /** The words of each cell, if cells were copied. */
 export function cellsIn(slice: Slice): Words[][] | undefined {
-  const rows = pastedCells(slice)?.rows.map(({ content }) =>
+  return pastedCells(slice)?.rows.map(({ content }) =>
     content.flatMap(({ children, attrs }) => [
       wordsIn(children),
       ...Array<Words>(attrs.colspan - 1).fill([]),
     ]),
   )
-  // where no column has a name, the heading is empty
-  return rows?.[1] && rows[0]!.every(({ length }) => !length) ? rows.slice(1) : rows
 }
 
 /** Each line of a longer text ends in a break; so does the one that it is pasted behind, if its end was copied. */

@@ -70,8 +70,11 @@ export function insertMarkdown(editor: Editor, text: string, copied: string) {
       : readEditorBlocks(schema, text)
   const [first, ...others] = blocks
   const isParagraph = first?.type.name === 'paragraph' && !others.length
-  const pasted = new Slice(Fragment.from(blocks), 0, 0)
   const isTable = first?.type.name === 'table' && !others.length
+  // markdown has an empty heading where no column has a name
+  const [heading, ...rows] = isTable ? first.children : []
+  const isNameless = rows.length > 0 && heading!.children.every(({ content }) => content.size <= 2)
+  const pasted = new Slice(Fragment.from(isNameless ? rows : blocks), 0, 0)
   if ((isTable && pasteIntoTable(editor, pasted)) || pasteItems(editor, pasted, true, true)) return true
   if (selection instanceof CellSelection)
     return editor.commands.command(({ tr }) => {

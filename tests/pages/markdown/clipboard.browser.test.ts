@@ -117,6 +117,7 @@ test.each([
   ['| Who |\n| --- |\n| Old ‸ |', rowsOf('Ann'), '| Who     |\n| ------- |\n| Old Ann |'],
   [TABLE, rowsOf('Ann'), '| Nr  | Who |\n| --: | --- |\n| 7   | Ann |\n| 8   | Owl |'],
   [TABLE, rowsOf('9 | Ann'), '| Nr  | Who |\n| --: | --- |\n| 7   |     |\n| 9   | Ann |\n| 8   | Owl |'],
+  [TABLE, rowsOf('', 'Ann'), '| 7   |     |\n|     | Ann |\n| 8   | Owl |'],
   [TABLE, '<p>Ann <b>runs</b></p><p><br></p><p>fast</p>', 'Ann **runs**<br>fast'],
   [TABLE, TASKS, '☐ Milk<br>☑ Eggs'],
   ['- Bread\n- ‸\n- Salt', TASKS, '- Bread\n- [ ] Milk\n- [x] Eggs\n- Salt'],
