@@ -32,9 +32,8 @@ export function copiedText({ content, openStart, openEnd }: Slice) {
   if (!first) return ''
   const line = lineAround(content, Math.min(openStart, openEnd))
   if (line) return line.textBetween(0, line.content.size, '\n', leafText)
-  const { table, paragraph } = first.type.schema.nodes
-  // some cells of a table come without it, and a picture without its line
-  const around = first.type.name === 'tableRow' ? table! : first.isInline ? paragraph! : undefined
+  // some cells of a table come without it, an item without its list, and a picture without its line
+  const around = first.type.schema.topNodeType.contentMatch.findWrapping(first.type)?.[0]
   return documentText(
     (around ? [around.create(null, content)] : content.content)
       .map(block => writeBlock(block))

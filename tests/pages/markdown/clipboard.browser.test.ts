@@ -230,6 +230,17 @@ test.each([
   expect(copied).toBe(words)
 })
 
+test('an item that was chosen as a whole is copied as markdown', async () => {
+  const copied = await page.evaluate(() => {
+    const { editor } = window.edit('- [x] Fox\n- [ ] Owl')
+    editor.commands.setNodeSelection(1)
+    const clipboardData = new DataTransfer()
+    editor.view.dom.dispatchEvent(new ClipboardEvent('copy', { clipboardData, cancelable: true }))
+    return clipboardData.getData('text/plain')
+  })
+  expect(copied).toBe('- [x] Fox')
+})
+
 const PIECES = [
   'Anna waits',
   'so **loud** and',
