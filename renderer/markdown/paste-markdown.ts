@@ -64,8 +64,15 @@ export function insertMarkdown(editor: Editor, text: string, copied: string) {
   const line = text.trim()
   if (!line) return false // the editor itself knows what blanks are
   const isLine = !line.includes('\n')
+  // a copied line that begins with a break is one of its own
+  const startsAnew =
+    /^\s*\n/.test(copied) &&
+    $from.parentOffset > 0 &&
+    selection.$to.pos === selection.$to.end() &&
+    !isInCell(editor)
+  const isItem = startsAnew && /^[-*+] /.test(line)
   const blocks =
-    isLine && $from.parent.isTextblock && $from.parentOffset
+    isLine && !isItem && $from.parent.isTextblock && $from.parentOffset
       ? [lineBehindWords(schema, line)]
       : readEditorBlocks(schema, text)
   const [first, ...others] = blocks
@@ -81,12 +88,6 @@ export function insertMarkdown(editor: Editor, text: string, copied: string) {
       fillCells(tr, selection, [[isParagraph ? first.children : cellLines(schema, copied)]])
       return true
     })
-  // a copied line that begins with a break is one of its own
-  const startsAnew =
-    /^\s*\n/.test(copied) &&
-    $from.parentOffset > 0 &&
-    selection.$to.pos === selection.$to.end() &&
-    !isInCell(editor)
   const isPlain = isLine && isParagraph && first.children.every(node => node.isText && !node.marks.length)
   const item = isLine && !startsAnew ? undefined : itemOf($from)
   // in an empty line, a paragraph stays as it is spelled
