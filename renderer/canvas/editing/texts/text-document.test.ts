@@ -27,6 +27,7 @@ test('on the canvas, undo goes back to what was written and deleted, and to noth
     /** What the editor can go back to, and on to. */
     const past = ['']
     let future: string[] = []
+    const left: string[] = []
     const log: string[] = []
     function write(value: string) {
       text.edit(value)
@@ -47,7 +48,10 @@ test('on the canvas, undo goes back to what was written and deleted, and to noth
         past.push(future.pop()!)
         text.edit(past.at(-1)!)
       },
-      leave: () => text.rest('user'),
+      leave() {
+        text.rest('user')
+        left.push(past.at(-1)!)
+      },
     }
     for (let count = 0; count < 15; count++) {
       const name = Object.keys(moves)[random(Object.keys(moves).length)] as keyof typeof moves
@@ -65,7 +69,7 @@ test('on the canvas, undo goes back to what was written and deleted, and to noth
       expect(at, `${log.join()}: ${JSON.stringify({ seen, way })}`).toBeGreaterThanOrEqual(0)
     }
     expect(seen.at(-1)).toBe('')
-    const deleted = past.filter((_, at) => past[at + 1] === '')
-    expect(seen, log.join()).toEqual(expect.arrayContaining(deleted))
+    const kept = past.filter((value, at) => past[at + 1] === '' || left.includes(value))
+    expect(seen, log.join()).toEqual(expect.arrayContaining(kept))
   }
 })

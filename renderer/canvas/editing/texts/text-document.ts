@@ -79,6 +79,8 @@ export function createTextDocument(
   let wroteAt = 0
   /** The user's latest steps. */
   let typed: { former: typeof former; step: typeof step }[] = []
+  /** As the user has left it each time: where redo in the editor comes to one of them, another step begins. */
+  let left: string[] = []
 
   /** The one way to change a text that has been read. `isUndone` says that an editor goes back in what was written. */
   function put(value: string, by: TextWriter, isUndone = false) {
@@ -101,7 +103,7 @@ export function createTextDocument(
       if (by === 'user') typed = [...typed, { former, step }].slice(-MOST_TYPED)
     }
     show(value)
-    if (isUndone && value === former.text) rest()
+    if (isUndone ? value === former.text : by === 'user' && left.includes(value)) rest()
   }
 
   /** The last letters that were typed in the documents, before a model's first word locked them. */
@@ -114,6 +116,7 @@ export function createTextDocument(
     if (!by || by !== writer.value) return
     const isChanged = former.text !== text.value
     const made = step
+    if (by === 'user') left = [...left, text.value].slice(-MOST_TYPED)
     writer.value = step = undefined
     if (!isChanged) made?.takeBack()
     // as with pictures, what a model puts into an empty node is no step
