@@ -1,3 +1,4 @@
+export { FindAndReplacePluginKey as findKey } from '@tiptap/extension-find-and-replace'
 export { createMarkdownEditor } from './create-markdown-editor.ts'
 export { serializeEditorMarkdown } from './editor-markdown.ts'
 export { writeOrigin } from './document-origin.ts'

@@ -582,6 +582,23 @@ test('in a plain text, the marked word is replaced, and End is behind the last l
   await expect.poll(() => stored('cast.log')).toMatch(/^fox\nowl\n/)
 })
 
+test.each(['cast.md', 'cast.log'])(
+  'in %s, search begins at the caret, and a word replaces the last one',
+  async path => {
+    await write(path, 'fox\n\nowl\n\nfox owl')
+    await showPanel('document')
+    await open(path)
+    await click(`${VIEW} [role=textbox]`)
+    await app.press('Control', 'Home')
+    for (const word of ['fox', 'owl']) {
+      await app.press('Control', 'f')
+      await app.page.waitForSelector(`${VIEW} input:focus`)
+      await app.page.keyboard.type(`${word}\n`)
+      await expect.poll(() => texts(`${VIEW} [role=status]`)).toContain('1 / 2')
+    }
+  },
+)
+
 test('the text of a node is edited in both panels, and its tab goes with it', async () => {
   await showPanel('document')
   await app.page.waitForSelector('.editor-empty')
