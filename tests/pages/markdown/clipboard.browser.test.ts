@@ -169,16 +169,19 @@ test.each([
   expect(became).toContain(written)
 })
 
-test('an address that is pasted over the words of a cell becomes their link', async () => {
-  const became = await page.evaluate(() => {
-    const { editor } = window.edit('| plan |\n| ---- |')
-    editor.commands.setTextSelection({ from: 4, to: 8 })
+test.each([
+  ['plan', '[plan](https://a.example)'],
+  ['https://b.example', '| https://a.example |'],
+])('an address is pasted over “%s” in a cell', async (words, written) => {
+  const became = await page.evaluate(words => {
+    const { editor } = window.edit(`| ${words} |\n| --- |`)
+    editor.commands.setTextSelection({ from: 4, to: 4 + words.length })
     const clipboardData = new DataTransfer()
     clipboardData.setData('text/html', '<a href="https://a.example">https://a.example</a>')
     editor.view.dom.dispatchEvent(new ClipboardEvent('paste', { clipboardData, cancelable: true }))
     return window.written
-  })
-  expect(became).toContain('[plan](https://a.example)')
+  }, words)
+  expect(became).toContain(written)
 })
 
 test('lists may be pasted behind a word of an item', async () => {

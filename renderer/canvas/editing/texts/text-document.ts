@@ -103,7 +103,7 @@ export function createTextDocument(
       if (by === 'user') typed = [...typed, { former, step }].slice(-MOST_TYPED)
     }
     show(value)
-    if (isUndone ? value === former.text : by === 'user' && left.includes(value)) rest()
+    if (isUndone ? value === former.text : lost < 0 && left.includes(value)) rest()
   }
 
   /** The last letters that were typed in the documents, before a model's first word locked them. */
