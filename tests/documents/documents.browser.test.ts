@@ -585,16 +585,16 @@ test('in a plain text, the marked word is replaced, and End is behind the last l
 test.each(['cast.md', 'cast.log'])(
   'in %s, search begins at the caret, and a word replaces the last one',
   async path => {
-    await write(path, 'fox\n\nowl\n\nfox owl')
+    await write(path, 'owl fox\n\nowl\n\nfox')
     await showPanel('document')
     await open(path)
     await click(`${VIEW} [role=textbox]`)
     await app.press('Control', 'Home')
-    for (const word of ['fox', 'owl']) {
+    for (const [word, found] of Object.entries({ fox: '1 / 2', owl: '2 / 2' })) {
       await app.press('Control', 'f')
       await app.page.waitForSelector(`${VIEW} input:focus`)
       await app.page.keyboard.type(`${word}\n`)
-      await expect.poll(() => texts(`${VIEW} [role=status]`)).toContain('1 / 2')
+      await expect.poll(() => texts(`${VIEW} [role=status]`)).toContain(found)
     }
   },
 )
