@@ -1,7 +1,7 @@
 // i18n-ignore-file: these are words that files have
 import { SCENE_NAME } from './scene-headings.ts'
-import { withoutMarks } from './shot-times.ts'
 import { simplified } from './simplified.ts'
+import { withoutMarks } from './without-marks.ts'
 
 const NUMERAL = '[一二三四五六七八九十百]{1,5}'
 /** In the languages of the app. */

@@ -1,41 +1,19 @@
 // i18n-ignore-file: these are words that files have
+import { findCounts } from './growing-counts.ts'
 import { simplified } from './simplified.ts'
 import { LONGEST_SHOT_SECONDS } from './storyboard-document.ts'
+import { MINUTES, TIME, TO, TOLD, UNIT } from './time-patterns.ts'
+import { withoutMarks } from './without-marks.ts'
 
-const NUMBER = '(?:\\d*[.,])?\\d+'
-/** In the languages of the app. Malay has "saat", which are hours in Turkish. */
-export const SECOND =
-  '(?:秒钟?|초|วินาที|(?:s|secs?|seconds?|sek|sekunden|secondes|с|сек|секунд[аы]?|giây|detik|seg(?:undos?)?|saniye|sn|सेकंड|सेकंद|সেকেন্ড|سیکنڈ|வினாடி(?:கள்)?|సెకన్లు|ਸਕਿੰਟ|ثانية|ثوان[يٍ]?|ثانیه)(?![a-zа-яё]))'
-const MINUTE =
-  '(?:分钟?|분|นาที|(?:mins?|minutes?|мин|минут[аы]?|phút|menit|minit|minuto|dakika|dk|मिनट|मिनिटे|মিনিট|منٹ|நிமிடம்|నిమిషాలు|ਮਿੰਟ|دقيقة|دقیقه)(?![a-zа-яё]))'
-const UNIT = `[:"″”]|${SECOND}|${MINUTE}`
-const SECONDS = `(?:\\s*${SECOND}|["″”])?`
-const MINUTES = `(?:\\s*(?:m(?![a-z])|${MINUTE})|['′])`
-/** Such as "3.5 s", "1:30", "00:00:04:12" and "1 min 30". */
-const TIME = `(?:\\d*(?::\\d+){1,3}(?:[.,]\\d+)?|${NUMBER}${MINUTES}(?:\\s*${NUMBER})?|${NUMBER})${SECONDS}`
-const TO = '\\s*(?:[-‐‑‒–—―−~〜]+>?|=+>|[→➔➜⟶⇒]|[至到]|to|till|until)\\s*第?'
 const TIMES = new RegExp(TIME, 'gi')
-const BESIDE_TIMES =
-  /[约第共至到从自]|左右|[くぐ]らい|时长|\b(duration|about|approx|ca|from|to|till|until|total)\b/gi
 const ONLY_TIME = new RegExp(`^\\s*${TIME}\\s*$`, 'i')
-const SPAN = `(?:from\\s|[从自])?\\s*第?(${TIME})(${TO})(${TIME})`
-const RANGE = new RegExp(`^[\\s([【]*${SPAN}\\s*[)\\]】]?`, 'i')
+const RANGE = new RegExp(`^[\\s([【]*(?:from\\s|[从自])?\\s*第?(${TIME})(${TO})(${TIME})\\s*[)\\]】]?`, 'i')
 const IN_MINUTES = new RegExp(`\\d${MINUTES}`, 'i')
 const HAS_UNIT = new RegExp(UNIT, 'i')
 const CLOCK = /^\d+:\d\d$/
-/** Behind a number that is none of a time. */
-export const NO_UNIT = `(?![:.]?\\d|\\s*(?:["″”]|${SECOND}|${MINUTE}))`
-/** "It shows 10 seconds — 4s", "at 3:00 - 4s" and "3s - 5 friends jump" have no range. */
-const NO_RANGE = `(?!\\d+:\\d+${TO}\\d+ ?${SECOND}|${NUMBER} ?([\\p{L}"″”]+)${TO}[\\d:.,]+(?![\\d:.,]| ?\\1))`
-const LENGTH = `${NUMBER}\\s*(?:(?:${MINUTE}|['′](?=\\d))(?:\\s*\\d\\d?(?!\\d)(?:\\s*${SECOND}|["″”])?)?|${SECOND}|["″”])`
-/** What stands by itself, unlike "3秒后", and may tell a length. "5 m" may be metres. */
-const TOLD = new RegExp(
-  [
-    '(?<![\\p{L}\\p{N}]|\\d[.,:])(?:(?<=\\S.?)(?:duration|时长)\\s*:\\s*)?(?:约|大约|(?:about|approx\\.?|ca\\.?)\\s)?',
-    `(?=[\\d第]|(?<![^\\s([【]):)(?:${NO_RANGE}第?${TIME}${TO}${TIME}|${LENGTH}|:[0-5]\\d|00?:[0-5]\\d(?=[.)]?$))(?:\\.(?=\\)))?(?:くらい|ぐらい)?(?![\\p{L}\\p{N}]|(?<=\\d):\\d)`,
-  ].join(''),
-  'giu',
-)
+const TOLD_TIMES = new RegExp(TOLD, 'giu')
+const BESIDE_TIMES =
+  /[约第共至到从自]|左右|[くぐ]らい|时长|\b(duration|about|approx|ca|from|to|till|until|total)\b/gi
 
 /** After 6:00, what a clock shows by itself is rather an hour, or 9:16. */
 const LATEST = 360
@@ -126,29 +104,9 @@ export const isShotTime = (text: string) =>
 
 /** The times in a line that may be those of its shot. */
 export const timesIn = (text: string) =>
-  Array.from(text.matchAll(TOLD)).filter(([time]) => HAS_UNIT.test(time) && !isHour(time) && isShotTime(time))
-
-/** What stands behind a name or a time. */
-export const withoutMarks = (text: string) =>
-  text.slice(/^\s*[\])】]?\s*[:,、.|–—-]*\s*/.exec(simplified(text))![0].length)
-
-/** What lines begin with as far as it grows from line to line, such as "0:00" and "0:05", or "4.1" and "4.2". */
-export function findCounts(
-  lines: readonly string[],
-  form: RegExp,
-  isNext: (count: number, last: number) => boolean,
-) {
-  const found = new Map<string, string>()
-  let last = -1
-  for (const line of lines) {
-    const [all = '', parts = ''] = form.exec(simplified(line)) ?? []
-    const count = parts.split(/[.:]/).reduce((sum, part) => 1000 * sum + Number(part), 0)
-    if (!all || !isNext(count, last)) continue
-    found.set(line, all)
-    last = count
-  }
-  return found.size > 1 ? found : new Map<string, string>()
-}
+  Array.from(text.matchAll(TOLD_TIMES)).filter(
+    ([time]) => HAS_UNIT.test(time) && !isHour(time) && isShotTime(time),
+  )
 
 /** Whether cells of a table, each below the other, hold nothing but times of the film, or at least begin with them. */
 export function areTimes(cells: readonly string[], mayHaveWords = false) {

@@ -1,7 +1,7 @@
 import { documentText } from '#creative-core/document-text'
 import { readDocument, tableOf, type DocumentBlock } from '#creative-core/markdown/document-blocks'
 import { headingOf } from './column-headings.ts'
-import { isScreenplay } from './screenplay.ts'
+import { isScreenplay } from './lists/screenplay.ts'
 import { readJsonList, readSheet } from './sheets.ts'
 import { openColumns, shotsOfRows } from './shot-rows.ts'
 import { shotLengths } from './shot-times.ts'
@@ -12,8 +12,8 @@ import { validateStoryboardShots } from './storyboard-shots.ts'
 import type { StoryboardTable } from './storyboard-table.ts'
 import { withoutGreetings } from './surroundings.ts'
 import { shotsInTables } from './table-shots.ts'
-import { linesOf } from './text-lines.ts'
-import { shotsInLines } from './text-shots.ts'
+import { linesOf } from './lists/text-lines.ts'
+import { shotsInLines } from './lists/text-shots.ts'
 
 /** "shots": tables or a list, never CSV and never a screenplay. */
 export const importFormats = ['auto', 'csv', 'shots', 'screenplay'] as const

@@ -1,13 +1,13 @@
 import type { DocumentBlock } from '#creative-core/markdown/document-blocks'
 import { headingOf, saysNothing, type Heading } from './column-headings.ts'
 import { isShotNumber, onlyCounts, readShotBeginning } from './shot-beginning.ts'
-import { timeReader, type TimeReader } from './line-times.ts'
 import type { OwnColumns, ShotRow } from './shot-rows.ts'
 import { areTimes, isHour, saysMoreThanTime } from './shot-times.ts'
 import { filled, sortRows, type Cells } from './sorted-rows.ts'
 import { storyboardFields, storyboardTextFields } from './storyboard-document.ts'
 import { exportedColumn, exportedReferences } from './storyboard-table.ts'
 import { readSurroundings } from './surroundings.ts'
+import { timeReader, type TimeReader } from './time-mentions.ts'
 
 /** The shots of a document's tables, each in the scene and the segment of the headings above it. */
 export function shotsInTables(blocks: readonly DocumentBlock[], columns: OwnColumns): ShotRow[] {

@@ -1,6 +1,6 @@
 // i18n-ignore-file: these are words that files have
-import { isScreenplayScene } from './scene-headings.ts'
-import { simplified } from './simplified.ts'
+import { isScreenplayScene } from '#creative-core/storyboard/scene-headings'
+import { simplified } from '#creative-core/storyboard/simplified'
 import type { Test, TextLine } from './text-lines.ts'
 
 /** Times such as 0:05 aren't people. */

@@ -1,0 +1,55 @@
+// i18n-ignore-file: these are signs that texts have
+import {
+  isFirst,
+  isLast,
+  maySay,
+  mentionsIn,
+  timeReader,
+  type Place,
+} from '#creative-core/storyboard/time-mentions'
+import type { BegunLine } from './line-beginnings.ts'
+import type { TextLine } from './text-lines.ts'
+
+/** Lines that begin alike tell their times alike. */
+export function withTimes(lines: readonly BegunLine[]): TextLine[] {
+  const readTime = timeReader(lines.map(({ words }) => words))
+  const alike = Map.groupBy(lines, ({ beginning }) => beginning)
+  const places = new Map(
+    Array.from(alike, ([beginning, some]) => [beginning, usualPlace(some.map(({ words }) => words))]),
+  )
+  const timed = lines.map((line): TextLine => {
+    if (line.label) return { ...line, time: '' }
+    const isNamed = /^(shot|scene|name)/.test(line.beginning)
+    return { ...line, ...readTime(line.words, isNamed, places.get(line.beginning)) }
+  })
+  return withTimesBelow(timed)
+}
+
+/** "A fox 3s", "3s A fox", "Intro, 3s: A fox" and "Hall 3s A door opens", but "3s on a die" goes on. */
+const places: Place[] = [isLast, isFirst, ({ right }) => /^(?!\p{Ll})[:\p{L}]/u.test(right)]
+
+/** One time may belong to the story. Where most lines have one at the same place, it is their length. */
+function usualPlace(lines: readonly string[]): Place {
+  const told = lines.map(mentionsIn)
+  const film = told.slice(told.findIndex(({ length }) => length)) // below a title
+  const count = (isThere: Place) => film.filter(mentions => mentions.some(isThere)).length
+  const usual = places.find(place => count(place) > 1 && 2 * count(place) >= lines.length) ?? (() => false)
+  const isInEach = count(usual) === film.length
+  return mention => {
+    if (usual(mention) && isInEach) return true
+    const isAtEnd = isLast(mention) && /\p{L}$/u.test(mention.time) // "Lunge 20 secs"
+    return (usual(mention) || isAtEnd) && !maySay(mention)
+  }
+}
+
+/** Where times stand alone below their shots, each is that of the line above. */
+function withTimesBelow(lines: readonly TextLine[]) {
+  const isLone = (line?: TextLine) => line && line.time && !(line.name + line.words).trim()
+  const areBelow = lines.find(isLone)?.isFirst === false
+  if (!areBelow) return [...lines]
+  return lines.flatMap((line, at) => {
+    const next = lines[at + 1]
+    if (isLone(line)) return []
+    return { ...line, time: line.time || (next && isLone(next) ? next.time : '') }
+  })
+}
