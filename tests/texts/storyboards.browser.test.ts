@@ -274,11 +274,9 @@ test('its nodes follow the shots, unless their prompt was edited, and go back wi
   await desk.page.locator('.shot-row .frame button').click()
   await desk.page.waitForSelector(`[data-id="${first}"].selected .richInput .imageReference`)
   await call(second, 'setPrompt', { prompt: 'my own' })
-  expect((await describe('Snow')).shots.map((shot: any) => shot.finalImagePrompt.edited)).toEqual([
-    false,
-    true,
-    false,
-  ])
+  const { shots, instruction } = await describe('Snow')
+  expect(shots.map((shot: any) => shot.finalImagePrompt.edited)).toEqual([false, true, false])
+  expect(instruction).toContain('镜头 2 的')
   expect(await prompts()).toEqual(['Wide: Snow.', 'my own', 'Close-up: It leaves.'])
   await undo()
   await expect.poll(prompts).toEqual(['Wide: A fox wakes.', 'my own', 'Close-up: It leaves.'])

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { seededRandom } from '#tests/support/seeded-random'
-import { withImport } from './list-changes.ts'
+import { shotsWithOldPrompts, withImport } from './list-changes.ts'
 import { indexMediaSources } from './storyboard-assets.ts'
 import { normalizeStoryboard, type StoryboardDocument, type StoryboardShot } from './storyboard-document.ts'
 import { readStoryboardText } from './storyboard-import.ts'
@@ -150,6 +150,27 @@ test('a list that replaces another takes out what that has said, and nothing tha
     { ...typed, shotSize: '', durationSeconds: 5 },
     { shotSize: 'Close', durationSeconds: 2 },
   ])
+})
+
+test('a shot is named that was rewritten around a prompt for the old words, and no other', () => {
+  const cases = [
+    ['kept in the table', 'A fox wakes | A fox sleeps', 'Fog, 35mm | Fog, 35mm'],
+    ['edited in its node', 'A fox wakes | A fox sleeps', ' | ', true],
+    ['the same words', 'A fox wakes | A fox wakes.', 'Fog, 35mm | Fog, 35mm', true],
+    ['never described', ' | A fox wakes', 'Fog, 35mm | Fog, 35mm'],
+    ['written anew', 'A fox wakes | A fox sleeps', 'Fog | Night'],
+    ['said again', 'A fox wakes | A fox sleeps', 'Snow | Snow'],
+    ['without a prompt', 'A fox wakes | A fox sleeps', ' | '],
+    ['new', ' | A fox wakes', ' | Fog'],
+  ] as const
+  const shotsAt = (time: 0 | 1) =>
+    cases.map(([id, descriptions, prompts, edited = false]) => ({
+      ...shot({ id, description: descriptions.split(' | ')[time], videoPrompt: prompts.split(' | ')[time] }),
+      finalVideoPrompt: { edited },
+    }))
+  const before = normalizeStoryboard({ shots: shotsAt(0).slice(0, -1) })
+  const named = shotsWithOldPrompts(before, { shots: shotsAt(1) }, (_, prompt) => prompt === 'Snow')
+  expect(named.map(({ id }) => id)).toEqual(['kept in the table', 'edited in its node'])
 })
 
 test('a list that names who is in its shots holds, and one that doesn’t leaves the tags alone', () => {

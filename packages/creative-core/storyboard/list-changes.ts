@@ -1,4 +1,4 @@
-import { findKnownShots } from './known-shots.ts'
+import { findKnownShots, wordsOf } from './known-shots.ts'
 import { matchStoryboardAssets, type MediaIndex } from './storyboard-assets.ts'
 import {
   storyboardColumnLimit,
@@ -115,14 +115,30 @@ export function withKnownShots(
   })
 }
 
-/** The shots that show something else by now, but have a prompt that was typed for what they showed before. */
-export function shotsWithOldPrompts(before: StoryboardDocument, { shots }: StoryboardDocument) {
+type PromptField = 'imagePrompt' | 'videoPrompt'
+/** A shot, and whether somebody has edited the prompts in its nodes, where that is known. */
+type PromptedShot = StoryboardShot &
+  Partial<Record<'finalImagePrompt' | 'finalVideoPrompt', { edited: boolean } | null>>
+
+/**
+ * The shots that show something else by now, but have a prompt that was typed for what they showed before. One that is
+ * said anew is none, even if it reads the same.
+ */
+export function shotsWithOldPrompts<Shot extends PromptedShot>(
+  before: StoryboardDocument,
+  { shots }: { shots: readonly Shot[] },
+  isSaid: (field: PromptField, prompt: string) => boolean = () => false,
+) {
   const known = new Map(before.shots.map(shot => [shot.id, shot]))
+  // another full stop makes no other picture
+  const shown = ({ description }: StoryboardShot) => [...wordsOf(description)].join(' ')
   return shots.filter(shot => {
     const was = known.get(shot.id)
-    const isKept = (field: 'imagePrompt' | 'videoPrompt') =>
-      shot[field].trim() && shot[field] === was?.[field]
-    return was?.description !== shot.description && (isKept('imagePrompt') || isKept('videoPrompt'))
+    if (!was?.description.trim()) return false
+    const isKept = (field: PromptField) =>
+      shot[field].trim() && shot[field] === was[field] && !isSaid(field, shot[field])
+    const isTyped = shot.finalImagePrompt?.edited || shot.finalVideoPrompt?.edited
+    return (isTyped || isKept('imagePrompt') || isKept('videoPrompt')) && shown(shot) !== shown(was)
   })
 }
 

@@ -133,3 +133,7 @@ export const storyboardFunctions = {
     parameters: none,
   },
 }
+
+/** For whoever has rewritten these shots. */
+export const oldPromptsInstruction = (numbers: readonly number[]) =>
+  `镜头 ${numbers.join('、')} 的画面描述已改，但仍有为原描述手写的提示词。生成前请核对并改写：镜头的 imagePrompt、videoPrompt，或生成节点上 edited 为 true 的提示词。`
