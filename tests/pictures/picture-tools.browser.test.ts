@@ -746,4 +746,18 @@ test('what is ordered waits for what it is made of: pictures that are made anew,
   await desk.call('poster', 'generateImage')
   await expect.poll(placed).toHaveLength(4)
   expect((await placed())[3]!.prompt!.split(/\s+/).length).toBeGreaterThan(300)
+
+  await desk.show(
+    [maker('fox', 0, 'A fox'), maker('owl', 400, '!held\nAn owl'), maker('poster', 800, 'Both')],
+    {
+      edges: [wire('fox', 'image'), wire('owl', 'image')],
+      viewport: { x: 420, y: 160, zoom: 0.5 },
+    },
+  )
+  await generateAll()
+  await succeeded('fox')
+  await undo() // while “owl” is still being made
+  await desk.control('letGo')
+  await told("“poster” wasn't generated")
+  expect(await placed()).toHaveLength(6)
 })

@@ -62,7 +62,8 @@ export async function placeOrders(graph: CanvasGraph, work: CanvasWork, orders: 
       return { source: nameOf(id), first, renewed: watchSource(graph, nodeId, id, signal) }
     })
     try {
-      for (const { source, first, renewed } of awaited) {
+      // twice, since an undo may take back the result of one while another is still being made
+      for (const { source, first, renewed } of [...awaited, ...awaited]) {
         later.set(nodeId, { source, cancel: () => own.abort() })
         waiting.set(order, { node: name, source })
         if (first) await place(first).catch(() => {}) // that is told by itself
