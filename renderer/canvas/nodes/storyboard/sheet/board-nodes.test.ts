@@ -252,12 +252,16 @@ test('the nodes of a deleted shot leave their names to the shot that has its num
 })
 
 test('a portrait that its node has made anew has its character’s name, unless the first one is still shown', () => {
-  const first = pictureOf('assets/maker/first')
+  const first = pictureOf('assets/maker/order-0')
   const second = { ...pictureOf('assets/maker/second'), id: 'maker' }
-  const anselm = { name: 'Anselm', images: [{ path: 'assets/maker/first.png' }] } as Character
-  const names = (...nodes: object[]) => namedMedia(nodes as GraphNode[], [anselm]).map(({ label }) => label)
-  expect(names(second)).toEqual(['Anselm'])
-  expect(names(second, first)).toEqual(['assets/maker/second', 'Anselm'])
+  const namesOf = (saved: string, ...nodes: object[]) => {
+    const anselm = { name: 'Anselm', images: [{ path: `assets/maker/${saved}.png` }] } as Character
+    return namedMedia(nodes as GraphNode[], [anselm]).map(({ label }) => label)
+  }
+  expect(namesOf('order-0', second)).toEqual(['Anselm'])
+  expect(namesOf('order-0', second, first)).toEqual(['assets/maker/second', 'Anselm'])
+  // he stood beside the one that the node shows
+  expect(namesOf('order-1', second)).toEqual(['assets/maker/second'])
 })
 
 test('a film stays with its shots whatever is chosen for others, and is found again after all ways round', async () => {

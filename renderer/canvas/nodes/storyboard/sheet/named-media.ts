@@ -4,6 +4,9 @@ import type { GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { canvasMediaSources, outputMedia } from '#renderer/canvas/core/ports/media-sources'
 import type { Character } from '#renderer/characters'
 
+/** Of several results, only the first is shown by the node that made them, and the others may be other people. */
+const FURTHER_RESULT = /-[1-9]\d?\.\w+$/
+
 /**
  * The canvas's media by the names that people know: a picture of a character is called after them, with a number where
  * there are several.
@@ -17,7 +20,7 @@ export function namedMedia(nodes: readonly GraphNode[], characters: readonly Cha
   const byId = new Map(nodes.map(node => [node.id, node]))
   // a portrait that its node has made anew is still theirs, unless the first one lies beside it
   for (const [path, name] of [...names]) {
-    const maker = byId.get(nodeOf(path) ?? '')
+    const maker = FURTHER_RESULT.test(path) ? undefined : byId.get(nodeOf(path) ?? '')
     const url = outputMedia(maker)?.url
     const isFirst = (node: GraphNode) =>
       outputMedia(node)?.url === path && node.data.copiedWith === maker?.data.copiedWith
