@@ -53,8 +53,9 @@ const length = (from: number, end: number) => (end > from ? Number((end - from).
 export function shotLengths(times: readonly string[]) {
   const texts = times.map(simplified)
   const starts = texts.map(text => (/^\W*\d+(:\d+)+\W*$/.test(text) ? secondsOf(text) : NaN))
+  const told = starts.filter((_, index) => texts[index])
   // no shot lasts 0:00
-  if (starts[0] === 0 && starts.every((start, index) => start === 0 || start > starts[index - 1]!))
+  if (told[0] === 0 && told.every((start, index) => start === 0 || start > told[index - 1]!))
     return starts.map((start, index) => length(start, starts[index + 1] ?? 0))
   const ranges = texts.map(rangeAt)
   const known = ranges.filter(range => range !== undefined).toSorted((one, other) => one.from - other.from)

@@ -768,6 +768,52 @@ describe('import', () => {
     ['Bar\n✅ cake\n✅ 2 hats\n\nHall\n✅ cab', '[Bar] ✅ cake | [Bar] ✅ 2 hats | [Hall] ✅ cab'],
     ['1. Door 3s\n2. Coat 4s\n3. Subtitle: tonight 3s', '3s Door | 4s Coat | 3s Subtitle: tonight'],
     ['1. ### (0-2s)\n2. Visual: fog\n\n2) ### (2-5s)\n3) Visual: sea', '2s fog | 3s sea'],
+    [
+      '### Scene 1: Dawn\nBoots.\n\n### Scene 2: Noon\nA dog.\n\n### Scene 3: Dusk\nRain.\n\nWhat do you think?',
+      '[Scene 1] Dawn Boots. | [Scene 2] Noon A dog. | [Scene 3] Dusk Rain. {What do you think?}',
+    ],
+    [
+      '1. Opening (3s)\n- sea\n- piano\n2. Middle (4s)\n- boat\n- drums',
+      '3s Opening sea piano | 4s Middle boat drums',
+    ],
+    [
+      'Scene 1: Sea\n🎥 wide\n🎵 waves\nScene 2: Town\n🎥 close\n🎵 bells',
+      '[Scene 1] Sea 🎥 wide 🎵 waves | [Scene 2] Town 🎥 close 🎵 bells',
+    ],
+    [
+      'Hook: drawer\nStep 1: empty it\nStep 2: sort\nOutro: link',
+      'Hook: drawer | Step 1: empty it | Step 2: sort | Outro: link',
+    ],
+    [
+      '- office\n- team\n- hands\n\nTips:\n- blue shirts\n- before 4 pm\n- lights\n- water',
+      'office | team | hands {Tips:\nblue shirts\nbefore 4 pm\nlights\nwater}',
+    ],
+    [
+      'me at the door\nwe hug, 5 sec\nIKEA\nthe end\nmusic: that song',
+      'me at the door | 5s we hug | IKEA | the end',
+    ],
+    ['DRONE OVER VINEYARD\nGRAPES\nSMILE', 'DRONE OVER VINEYARD | GRAPES | SMILE'],
+    ['Reel 3\nShot 1 — 5s\nA watch.\nShot 2 — 3s\nA diver.', '5s A watch. {Reel 3} | 3s A diver.'],
+    [
+      '0:00 drone\n0:06 surfer\nhttps://example.com\n0:10 wave',
+      '6s drone | 4s surfer https://example.com | wave',
+    ],
+    ['A wolf.\nDuration: 5s\n\nThe moon.\nDuration: 4s', '5s A wolf. | 4s The moon.'],
+    [
+      'Night hunt\n\nOwl - 4 seconds\n\nMouse - 5 seconds\n\nThanks!',
+      '4s Owl {Night hunt} | 5s Mouse {Thanks!}',
+    ],
+    [
+      'My farm\n\n1. Dawn\n\nBoots\n\n2. Noon\n\nDog\n\n3. Dusk\n\nRain',
+      'Dawn Boots {My farm} | Noon Dog | Dusk Rain',
+    ],
+    ['Bakery reel, 9s\n\ndough 2s\noven 3s\nbread 4s', '2s dough {Bakery reel, 9s} | 3s oven | 4s bread'],
+    ['(3s) Hands (white gloves)\n(4s) Piano (old)', '3s Hands (white gloves) | 4s Piano (old)'],
+    [
+      'For Sunday\n\nfeeding the ducks\nice cream at the pier',
+      'feeding the ducks {For Sunday} | ice cream at the pier',
+    ],
+    ['1 rabbit\n2 turtle\n4 both wave', 'rabbit | turtle | both wave'],
   ])('a list says by itself how it counts: %j', (text, expected) => {
     const { shots } = importStoryboardText(text, 9)
     const told = shots.map(({ scene, durationSeconds, description, custom }) =>

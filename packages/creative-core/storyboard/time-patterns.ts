@@ -14,7 +14,7 @@ export const MINUTES = `(?:\\s*(?:m(?![a-z])|${MINUTE})|['′])`
 
 const CLOCK = '\\d*(?::\\d+){1,3}(?:[.,]\\d+)?'
 /** Such as "3.5 s", "1:30", "00:00:04:12", "1 min 30", and also a bare "3". */
-export const TIME = `(?:${CLOCK}|${NUMBER}${MINUTES}(?:\\s*${NUMBER})?|${NUMBER})(?:\\s*${SECOND}|${INCHES})?`
+export const TIME = `(?:${CLOCK}(?:\\s*${MINUTE})?|${NUMBER}${MINUTES}(?:\\s*${NUMBER})?|${NUMBER})(?:\\s*${SECOND}|${INCHES})?`
 export const TO = '\\s*(?:[-‐‑‒–—―−~〜]+>?|=+>|[→➔➜⟶⇒]|[至到]|to|till|until)\\s*第?'
 
 /** Behind a number that is none of a time. */
@@ -24,6 +24,7 @@ export const NO_UNIT = `(?![:.]?\\d|\\s*(?:${INCHES}|${SECOND}|${MINUTE}))`
 const LENGTH = [
   `${NUMBER}\\s*${SECOND}`,
   `${NUMBER}\\s*${INCHES}`,
+  `\\d+:\\d\\d\\s*${MINUTE}`,
   `${NUMBER}\\s*(?:${MINUTE}|['′](?=\\d))(?:\\s*\\d\\d?(?!\\d)(?:\\s*${SECOND}|${INCHES})?)?`,
 ].join('|')
 /** "at 3:00 - 4s", "It shows 10 seconds — 4s" and "3s - 5 friends jump" have two numbers with different units. */

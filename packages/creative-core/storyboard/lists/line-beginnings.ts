@@ -11,7 +11,15 @@ import type { WrittenLine } from './text-lines.ts'
  * a list, "part" the number of a heading, and the word behind "label" and "name" tells one from another.
  */
 export type Beginning =
-  'shot' | 'scene' | 'part' | 'number' | 'bullet' | 'detail' | `label ${string}` | `name ${string}`
+  | 'shot'
+  | 'scene'
+  | 'part'
+  | 'number'
+  | 'bullet'
+  | 'detail'
+  | `label ${string}`
+  | `name ${string}`
+  | `picture ${string}`
 
 export type BegunLine = WrittenLine &
   ShotBeginning & {
@@ -42,11 +50,11 @@ export function withBeginnings(lines: readonly WrittenLine[]): BegunLine[] {
   // "4. Title: tonight" is a shot, unless half of the numbers stand before labels
   const numbered = read.filter(({ sign, isHeading }) => /\d/.test(sign) && !isHeading)
   const areShots = 2 * numbered.filter(({ label }) => label).length < numbered.length
-  const inner = findInnerBullets(read.map(bulletOf))
+  const inner = findInnerBullets(read)
 
   return read.map((line): BegunLine => {
     const label = areShots && /\d/.test(line.sign) ? undefined : line.label
-    const depth = inner.has(bulletOf(line)) ? 2 : line.depth
+    const depth = inner.has(kindOfSign(line)) ? 2 : line.depth
     const known = label
       ? (`label ${simplified(label.name).toLowerCase()}` as const)
       : beginningOf({ ...line, depth })
@@ -64,10 +72,13 @@ export function withBeginnings(lines: readonly WrittenLine[]): BegunLine[] {
   })
 }
 
-function beginningOf({ sign, isNamed, scene, isHeading, depth }: WrittenLine & ShotBeginning) {
+function beginningOf({ sign, isNamed, scene, isHeading, depth, words }: WrittenLine & ShotBeginning) {
   if (isNamed) return 'shot'
   if (scene) return 'scene'
-  if (!sign) return ''
+  if (!sign) {
+    const [picture] = /^\p{Extended_Pictographic}/u.exec(words) ?? []
+    return picture ? (`picture ${picture}` as const) : ''
+  }
   // "一、" stands above "1."
   if (isHeading || /^[一二三四五六七八九十]/.test(sign)) return 'part'
   if (isCount(sign)) return 'number'
@@ -76,12 +87,14 @@ function beginningOf({ sign, isNamed, scene, isHeading, depth }: WrittenLine & S
 
 const isCount = (sign: string) => /[\p{L}\p{N}]/u.test(sign)
 
-/** Dashes are typed in several lengths. */
-const bulletOf = ({ sign }: { sign: string }) => (isCount(sign) ? '' : sign.replace(/\p{Pd}/u, '-'))
+/** Of which kind a sign is: each number is one, and dashes are typed in several lengths. */
+const kindOfSign = ({ sign, isNamed }: Signed) =>
+  isNamed || isCount(sign) ? '1' : sign.replace(/\p{Pd}/u, '-')
+type Signed = Pick<ShotBeginning, 'sign' | 'isNamed'>
 
-/** What stands between two bullets of the first kind, as "–" between "•", tells more of the one above. */
-function findInnerBullets(signs: readonly string[]) {
-  const bullets = signs.filter(Boolean)
-  const between = bullets.slice(0, bullets.lastIndexOf(bullets[0]!))
-  return new Set(between.filter(bullet => bullet !== bullets[0]))
+/** What stands between two signs of the first kind, as "–" between "•" or "1.", tells more of the one above. */
+function findInnerBullets(lines: readonly Signed[]) {
+  const signs = lines.map(kindOfSign).filter(Boolean)
+  const between = signs.slice(0, signs.lastIndexOf(signs[0]!))
+  return new Set(between.filter(sign => sign !== signs[0] && sign !== '1'))
 }

@@ -13,7 +13,8 @@ const numberForms = [
 
 /** Numbers without a sign of their own, as far as they count. Where they stand alone, others are no numbers of shots. */
 export function findNumbers(lines: readonly string[]): ReadonlyMap<string, string> {
-  const isNext = (count: number, last: number) => count === last + 1 || count % 1000 === 1 // "5.1" follows "4.3"
+  // one may be left out, and "5.1" follows "4.3"
+  const isNext = (count: number, last: number) => (count > last && count <= last + 2) || count % 1000 === 1
   const found = numberForms.map(form => findCounts(lines, form, isNext))
   return found.find(({ size }) => size) ?? new Map()
 }
@@ -23,7 +24,6 @@ const COUNT = [
   `\\d+${NO_UNIT}(?:[\\p{L}\\d_-]{0,9}(?=[\\s:])|[\\w-]{0,9}$)?`, // "3", "010", "12B" and "04_SH01"
   '(?:[一二三四五六七八九十]{1,3}|one|two|three|four|five|six|seven|eight|nine|ten)(?![\\p{L}\\d])',
   '(?<!\\p{L})[a-z]\\.(?=\\s)', // "A."
-  '\\p{Extended_Pictographic}', // "✅"
 ].join('|')
 /** Up to two words and a count. The first group has the words. */
 const NAME = new RegExp(`^((?:\\p{L}[^\\s\\d:]{0,15}?[\\s/]{0,3}){0,2}?)(?:${COUNT})[\\s:–—-]*`, 'iu')

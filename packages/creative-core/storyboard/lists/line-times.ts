@@ -1,4 +1,5 @@
 // i18n-ignore-file: these are signs that texts have
+import { shotLengths } from '#creative-core/storyboard/shot-times'
 import {
   isFirst,
   isLast,
@@ -8,7 +9,7 @@ import {
   type Place,
 } from '#creative-core/storyboard/time-mentions'
 import type { BegunLine } from './line-beginnings.ts'
-import type { TextLine } from './text-lines.ts'
+import type { Test, TextLine } from './text-lines.ts'
 
 /** Lines that begin alike tell their times alike. */
 export function withTimes(lines: readonly BegunLine[]): TextLine[] {
@@ -22,8 +23,21 @@ export function withTimes(lines: readonly BegunLine[]): TextLine[] {
     const isNamed = /^(shot|scene|name)/.test(line.beginning)
     return { ...line, ...readTime(line.words, isNamed, places.get(line.beginning)) }
   })
-  return withTimesBelow(timed)
+  const total = findTotal(timed)
+  return withTimesBelow(timed.map((line, at) => (line === total ? { ...lines[at]!, time: '' } : line)))
 }
+
+/** "Bakery reel, 15s" stands apart from the shots below, which last as long together. */
+function findTotal(lines: readonly TextLine[]) {
+  const timed = lines.filter(({ time }) => time)
+  const isApart = timed[0] && !timed[0].beginning && lines[lines.indexOf(timed[0]) + 1]?.isFirst
+  if (!isApart || timed.length < 4 || timed.some(({ time }) => tellsWhen(time))) return
+  const [total, ...lengths] = shotLengths(timed.map(({ time }) => time))
+  return total === lengths.reduce((sum = 0, seconds = 0) => sum + seconds, 0) ? timed[0] : undefined
+}
+
+/** "0-3s" and "0:05", when a shot may begin */
+export const tellsWhen = (time: string) => /\d\D*[-–—~〜～→至到]\D*\d|^\W*\d+(:\d\d)+\W*$/.test(time)
 
 /** "A fox 3s", "3s A fox", "Intro, 3s: A fox" and "Hall 3s A door opens", but "3s on a die" goes on. */
 const places: Place[] = [isLast, isFirst, ({ right }) => /^(?!\p{Ll})[:\p{L}]/u.test(right)]
@@ -44,8 +58,10 @@ function usualPlace(lines: readonly string[]): Place {
 
 /** Where times stand alone below their shots, each is that of the line above. */
 function withTimesBelow(lines: readonly TextLine[]) {
-  const isLone = (line?: TextLine) => line && line.time && !(line.name + line.words).trim()
-  const areBelow = lines.find(isLone)?.isFirst === false
+  const isLone: Test = line => line.time !== '' && !line.beginning && !line.words.trim()
+  const [first, last] = [lines.findIndex(isLone), lines.findLastIndex(isLone)]
+  // above its shot, the first would begin a paragraph, or the last would have words below it
+  const areBelow = first >= 0 && !lines[first]!.isFirst && lines[last + 1]?.isFirst !== false
   if (!areBelow) return [...lines]
   return lines.flatMap((line, at) => {
     const next = lines[at + 1]

@@ -1,5 +1,6 @@
 // i18n-ignore-file: these are signs that texts have
 import type { Beginning } from './line-beginnings.ts'
+import { tellsWhen } from './line-times.ts'
 import { findPlainShots } from './plain-shots.ts'
 import type { TextLine } from './text-lines.ts'
 
@@ -9,15 +10,13 @@ export type Mark = Beginning | 'time' | 'range' | 'time alone' | 'plain'
 /** The marks of a text, and which lines have them. Each may be how shots begin. */
 export type Marks = ReadonlyMap<Mark, ReadonlySet<TextLine>>
 
-const RANGE = /\d\D*[-–—~〜～→至到]\D*\d/
-
 export function findMarks(lines: readonly TextLine[]): Marks {
   const marks = new Map<Mark, Set<TextLine>>()
   const add = (mark: Mark, line: TextLine) => marks.set(mark, (marks.get(mark) ?? new Set()).add(line))
   for (const line of lines) {
     const { beginning, time, words } = line
     if (beginning) add(beginning, line)
-    if (time) add(!words ? 'time alone' : RANGE.test(time) ? 'range' : 'time', line)
+    if (time) add(!words ? 'time alone' : tellsWhen(time) ? 'range' : 'time', line)
   }
   for (const line of findPlainShots(lines)) add('plain', line)
   // a long text may have thousands, each of which would be tried

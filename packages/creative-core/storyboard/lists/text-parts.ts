@@ -1,4 +1,4 @@
-import { isSentence } from './plain-shots.ts'
+import { isSentence } from './line-tests.ts'
 import type { Test, TextLine } from './text-lines.ts'
 
 /** A shot with all its lines, or a line outside of shots: where those below it lie, or what is said of all. */
@@ -7,16 +7,14 @@ export type TextPart = { role: 'shot' | 'place' | 'note'; lines: TextLine[] }
 /** How a text reads if its shots begin with some of its lines: each goes on to the next one, or to a place. */
 export function partsOf(lines: readonly TextLine[], isShot: Test): TextPart[] {
   const places = findPlaces(lines, isShot)
-  const notes = findNotesBelow(lines, isShot, places)
   const parts: TextPart[] = []
   for (const line of lines) {
     const above = parts.at(-1)
-    if (isShot(line)) parts.push({ role: 'shot', lines: [line] })
-    else if (places.has(line)) parts.push({ role: 'place', lines: [line] })
-    else if (above?.role === 'shot' && !notes.has(line)) above.lines.push(line)
-    else parts.push({ role: 'note', lines: [line] })
+    const role = isShot(line) ? 'shot' : places.has(line) ? 'place' : 'note'
+    if (role === 'note' && above?.role === 'shot') above.lines.push(line)
+    else parts.push({ role, lines: [line] })
   }
-  return parts
+  return withNotesBelow(parts)
 }
 
 /** Headings, and names such as "Ceremony" above the first shot and "Party" above another one. */
@@ -33,19 +31,28 @@ function findPlaces(lines: readonly TextLine[], isShot: Test): ReadonlySet<TextL
   }
   const mayBeName: Test = line => line.isFirst && !line.depth && !headings.has(line) && !isSentence(line)
   const names = new Set(lines.filter(isAboveShot)).intersection(new Set(others.filter(mayBeName)))
-  const areNames = names.size > 1 && names.has(lines[top - 1]!)
+  // where each shot has a line above it, those tell of the shots before
+  const areNames = names.size > 1 && names.size < lines.filter(isShot).length && names.has(lines[top - 1]!)
   return areNames ? headings.union(names) : headings
 }
 
-/** What only the last shot has below it is said of all. */
-function findNotesBelow(lines: readonly TextLine[], isShot: Test, places: ReadonlySet<TextLine>) {
-  const [first, last] = [lines.findIndex(isShot), lines.findLastIndex(isShot)]
-  const inOthers = lines.slice(first, last).filter(line => !isShot(line) && !places.has(line))
-  const isList = !inOthers.length && lines.filter(isShot).length > 2
-  const haveParagraphs = inOthers.some(isParagraph)
-  const isNote: Test = line => (isList && !line.label) || (isParagraph(line) && !haveParagraphs)
-  const end = lines[last]!.words ? last : last + 1 // below "Shot 5" stands what is seen
-  return new Set(lines.slice(end + 1).filter(isNote))
+/** Below the last shot, what has no place in the others is said of all: any line, or a paragraph more than they have. */
+function withNotesBelow(parts: readonly TextPart[]): TextPart[] {
+  const shots = parts.filter(({ role }) => role === 'shot')
+  const [{ lines }] = shots.slice(-1) as [TextPart]
+  const others = shots.slice(0, -1).map(({ lines }) => lines.slice(1))
+  const isList = others.length > 1 && !others.flat().length
+  const most = Math.max(0, ...others.map(lines => lines.filter(isParagraph).length))
+
+  const own = lines[0]!.words ? 1 : 2 // below "Shot 5" stands what is seen
+  const below = lines.slice(own)
+  const paragraph = below.filter(isParagraph)[Math.max(0, most + 1 - own)]
+  const start = below.findIndex(line => line === paragraph || (isList && !line.label))
+  if (start < 0) return [...parts]
+  const notes = below.slice(start).map((line): TextPart => ({ role: 'note', lines: [line] }))
+  return parts.flatMap(part =>
+    part.lines === lines ? [{ ...part, lines: lines.slice(0, own + start) }, ...notes] : part,
+  )
 }
 
 const isParagraph: Test = line => line.isFirst && !line.sign && !line.depth

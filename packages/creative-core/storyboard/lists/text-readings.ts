@@ -1,6 +1,6 @@
-import { isNameOfAll } from '#creative-core/storyboard/surroundings'
 import { likeness } from './likeness.ts'
-import { findMarks } from './list-marks.ts'
+import { findMarks, type Marks } from './list-marks.ts'
+import { findFilm } from './lists-beside.ts'
 import type { TextLine } from './text-lines.ts'
 import { partsOf, type TextPart } from './text-parts.ts'
 
@@ -9,13 +9,19 @@ import { partsOf, type TextPart } from './text-parts.ts'
  * reading is taken whose shots are most alike; of equally good ones, that of the first mark in the text.
  */
 export function readParts(lines: readonly TextLine[]): TextPart[] {
-  // above "Shot list:", others may list characters
-  const top = (lines.findIndex(({ text }) => isNameOfAll(text)) + 1) % lines.length
-  const above = lines.slice(0, top).map((line): TextPart => ({ role: 'note', lines: [line] }))
-  const film = lines.slice(top)
+  const [start, end] = findFilm(lines)
+  const film = lines.slice(start, end)
   const marks = findMarks(film)
-  const readings = Array.from(marks.values(), marked => partsOf(film, line => marked.has(line)))
+  const readings = beginningsIn(marks).map(marked => partsOf(film, line => marked.has(line)))
   const scores = readings.map(parts => likeness(parts, marks))
   const best = readings[scores.indexOf(Math.max(...scores))] ?? []
-  return [...above, ...best]
+  return [...lines.slice(0, start).map(asNote), ...best, ...lines.slice(end).map(asNote)]
+}
+
+const asNote = (line: TextLine): TextPart => ({ role: 'note', lines: [line] })
+
+/** What may begin shots. One alone is always like itself, and so counts only if nothing else is there, or if it is named. */
+function beginningsIn(marks: Marks) {
+  const shared = [...marks].filter(([mark, { size }]) => size > 1 || mark === 'shot' || mark === 'time alone')
+  return (shared.length ? shared : [...marks]).map(([, marked]) => marked)
 }

@@ -1,0 +1,7 @@
+// i18n-ignore-file: these are signs that texts have
+import type { Test } from './text-lines.ts'
+
+export const isSentence: Test = ({ text }) => /[.!?…。！？]["”」]?$/.test(text)
+
+export const areMost = <T>(all: readonly T[], isOne: (one: T) => boolean) =>
+  2 * all.filter(isOne).length >= all.length

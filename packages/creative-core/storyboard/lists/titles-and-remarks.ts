@@ -1,0 +1,34 @@
+import { areMost, isSentence } from './line-tests.ts'
+import type { TextLine } from './text-lines.ts'
+
+type Lines = readonly TextLine[]
+
+/** A title is no sentence, but stands above sentences, or above longer paragraphs. */
+export function withoutTitle(paragraphs: readonly Lines[]) {
+  const [title = [], ...others] = paragraphs
+  const isText = (lines: Lines) => lines.length > 1 || (others.length > 1 && isSentence(lines[0]!))
+  const isTitle = title.length === 1 && !isSentence(title[0]!) && others.length > 0 && others.every(isText)
+  return isTitle ? others : paragraphs
+}
+
+/** Where nothing marks shots, a title and a "Thanks!" look like one. What the shots tell besides sets them apart. */
+export function withoutRemarks(shots: readonly Lines[], lines: Lines) {
+  // "Visual: " and "Sound: " stand below shots
+  const below = new Map(lines.map((line, at) => [line, lines[at + 1]]))
+  const labelled = shots.filter(shot => shot.some(line => line.label ?? below.get(line)?.label))
+  if (labelled.length > 1) return labelled
+
+  // "Scene 1" and "Scene 2" stand above one shot each, and "Scene 3" above one and a remark
+  const isCounted = ({ beginning }: TextLine) => beginning === 'scene' || beginning === 'part'
+  const topmost = new Set(lines.filter((_, at) => at > 0 && isCounted(lines[at - 1]!)))
+  const counted = shots.filter(([first]) => topmost.has(first!))
+  if (counted.length > 1 && counted.at(-1) === shots[counted.length - 1]) return counted
+
+  // above the first time stands a title, and below the last one a sentence that alone has none is a remark
+  const isTimed = (shot: Lines) => shot.some(({ time }) => time)
+  if (!areMost(shots, isTimed)) return shots
+  const film = shots.slice(shots.findIndex(shot => isTimed(shot) || shot[0]!.beginning))
+  const others = film.filter(shot => !isTimed(shot))
+  const isRemark = others.length === 1 && others[0] === film.at(-1) && isSentence(others[0]![0]!)
+  return isRemark ? film.slice(0, -1) : film
+}
