@@ -7,26 +7,26 @@ import { cellsIn } from './paste-into-table.ts'
 const EMPTY = 2
 
 /**
- * In a list, the items of another one are its own, and so are the cells of a column. What was copied as a whole joins no
- * words beside it, and of a text not even a single item does.
+ * In a list, the items of another one are its own, and so are the cells of a column that have words. What was copied as a
+ * whole joins no words beside it, and nor does a single item that `standsAlone`.
  */
-export function pasteItems({ state, commands }: Editor, slice: Slice, isWhole: boolean, isText = false) {
+export function pasteItems({ state, commands }: Editor, slice: Slice, isWhole: boolean, standsAlone = false) {
   const { $from, $to } = state.selection
   const item = itemOf($from)
   if (!item) return false
   const paragraph = state.schema.nodes.paragraph!
   const [outer, ...others] = slice.content.content
-  const column = cellsIn(slice)
-  const isColumn = column?.every(({ length }) => length === 1)
+  const column = cellsIn(slice)?.filter(row => row.some(({ length }) => length))
+  const isColumn = !!column?.length && column.every(({ length }) => length === 1)
   if (!isColumn && (others.length || !isList(outer))) return false
   const list = writtenList(outer!)
   // a plain list has no boxes, and of a single task only the words were copied
   if (list.type.name === 'taskList' && item.name !== 'taskItem' && (isWhole || list.childCount > 1))
     return commands.command(({ tr }) => !!putList(tr.deleteSelection(), list).scrollIntoView())
   const items = isColumn
-    ? column!.map(([words]) => item.create(null, paragraph.create(null, words)))
+    ? column.map(([words]) => item.create(null, paragraph.create(null, words)))
     : list.children.map(({ attrs, content }) => item.create({ ...attrs, checked: !!attrs.checked }, content))
-  if (isText || ((isWhole || isColumn) && items.length > 1)) {
+  if (standsAlone || ((isWhole || isColumn) && items.length > 1)) {
     const empty = item.create(null, paragraph.create())
     if ($from.parentOffset) items.unshift(empty)
     if ($to.parentOffset < $to.parent.content.size && items.at(-1)!.content.size > EMPTY) items.push(empty)
@@ -48,6 +48,7 @@ function writtenList(list: EditorNode): EditorNode {
 /** Between the items of another one: above or below that with the caret, or in its place if it is empty. */
 function putList(tr: Transaction, list: EditorNode) {
   const { $from } = tr.selection
+  if (!itemOf($from)) return tr.replaceSelectionWith(list) // the whole one around it was selected
   const around = $from.node(-2)
   const part = (from: number, to?: number) => {
     const items = around.children.slice(from, to)

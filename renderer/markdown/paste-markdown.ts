@@ -64,17 +64,13 @@ export function insertMarkdown(editor: Editor, text: string, copied: string) {
   const line = text.trim()
   if (!line) return false // the editor itself knows what blanks are
   const isLine = !line.includes('\n')
+  const inCell = isInCell(editor)
   // a copied line that begins with a break is one of its own
   const startsAnew =
-    /^\s*\n/.test(copied) &&
-    $from.parentOffset > 0 &&
-    selection.$to.pos === selection.$to.end() &&
-    !isInCell(editor)
+    /^\s*\n/.test(copied) && $from.parentOffset > 0 && selection.$to.pos === selection.$to.end() && !inCell
   const isItem = startsAnew && /^[-*+] /.test(line)
-  const blocks =
-    isLine && !isItem && $from.parent.isTextblock && $from.parentOffset
-      ? [lineBehindWords(schema, line)]
-      : readEditorBlocks(schema, text)
+  const joinsLine = isLine && !isItem && (inCell || ($from.parent.isTextblock && $from.parentOffset > 0))
+  const blocks = joinsLine ? [lineBehindWords(schema, line)] : readEditorBlocks(schema, text)
   const [first, ...others] = blocks
   const isParagraph = first?.type.name === 'paragraph' && !others.length
   const isTable = first?.type.name === 'table' && !others.length
@@ -82,7 +78,10 @@ export function insertMarkdown(editor: Editor, text: string, copied: string) {
   const [heading, ...rows] = isTable ? first.children : []
   const isNameless = rows.length > 0 && heading!.children.every(({ content }) => content.size <= 2)
   const pasted = new Slice(Fragment.from(isNameless ? rows : blocks), 0, 0)
-  if ((isTable && pasteIntoTable(editor, pasted)) || pasteItems(editor, pasted, true, true)) return true
+  // over a word, a single item takes just its place
+  const standsAlone = !isLine || isItem || selection.empty
+  if ((isTable && pasteIntoTable(editor, pasted)) || pasteItems(editor, pasted, true, standsAlone))
+    return true
   if (selection instanceof CellSelection)
     return editor.commands.command(({ tr }) => {
       fillCells(tr, selection, [[isParagraph ? first.children : cellLines(schema, copied)]])
@@ -93,10 +92,7 @@ export function insertMarkdown(editor: Editor, text: string, copied: string) {
   // in an empty line, a paragraph stays as it is spelled
   const isAlone = $from.parent.type === first?.type && !$from.parent.childCount && !isPlain && !item
   if (!isParagraph || isAlone || (startsAnew && !item))
-    return (
-      (isInCell(editor) && insertLines(editor, copied)) ||
-      editor.commands.insertContent(Fragment.from(blocks))
-    )
+    return (inCell && insertLines(editor, copied)) || editor.commands.insertContent(Fragment.from(blocks))
   // backslashes stay where nothing else has a meaning
   const isLiteral = isPlain || editor.isActive('code')
   const words = isLiteral ? [schema.text(line.replace(/\s*\n\s*/g, ' '))] : first.children
@@ -108,7 +104,7 @@ export function insertMarkdown(editor: Editor, text: string, copied: string) {
   return editor.commands.command(({ tr }) => !!tr.replaceSelection(slice).scrollIntoView())
 }
 
-/** There, no sign begins a list or heading, as when it is typed. */
+/** There, and in a cell, no sign begins a list or heading, as when it is typed. */
 function lineBehindWords(schema: Schema, line: string) {
   const word = 'x '
   return readEditorBlocks(schema, word + line)[0]!.cut(word.length)

@@ -124,8 +124,10 @@ test.each([
   ['- [x] Bread‸', '<ol><li>, tea</li><li>Milk</li></ol>', '- [x] Bread, tea\n- [ ] Milk'],
   ['- Bread\n- ‸Salt', TASKS, '- Bread\n- [ ] Milk\n- [x] Eggs\n- Salt'],
   ['- Bread\n- ‸', '<ul><li>[x] Eggs</li></ul>', '- Bread\n- Eggs'],
-  ['- Fresh ‸ milk', rowsOf('Ann', 'Bob'), '- Fresh\n- Ann\n- Bob\n- milk'],
+  ['- Fresh ‸ milk', rowsOf('', 'Ann', '', 'Bob'), '- Fresh\n- Ann\n- Bob\n- milk'],
   ['- [ ] ‸', '<ul><li><ul><li>Milk</li><li>Eggs</li></ul></li></ul>', '- [ ] Milk\n- [ ] Eggs'],
+  ['- ‸Bread\n- Salt‸', TASKS, '- [ ] Milk\n- [x] Eggs'],
+  ['- ‸Fresh‸ milk', '- Old', '- Old milk'],
   ['The ‸ waits', `<h1>owl</h1>${LINE_END}`, 'The owl waits'],
   ['‸The fox waits', `<p>Snow</p><p>Owl</p>${LINE_END}`, 'Snow\n\nOwl\n\nThe fox waits'],
   ['- ‸Fox', `<p>Owl</p>${LINE_END}`, '- Owl\n- Fox'],
@@ -149,22 +151,26 @@ test.each([
       .join(''),
     '1. Fox\n   1. Fox\n2. Fox',
   ],
-])('what other programs copy becomes part of its place: %j, %j', async (text, html, written) => {
+])('what other programs copy becomes part of its place: %j, %j', async (text, copied, written) => {
   const became = await page.evaluate(
-    (text, html) => {
+    (text, copied) => {
       const { editor } = window.edit(text)
-      editor.state.doc.descendants((node, at) => {
-        const place = node.text?.indexOf('‸') ?? -1
-        if (place >= 0) editor.commands.deleteRange({ from: at + place, to: at + place + 1 })
-        if (place >= 0) editor.commands.setTextSelection(at + place)
-      })
+      const ends: number[] = []
+      for (const end of [0, 1]) {
+        editor.state.doc.descendants((node, at) => {
+          if (node.text?.includes('‸')) ends[end] ??= at + node.text.indexOf('‸')
+        })
+        const from = ends[end]
+        if (from !== undefined) editor.commands.deleteRange({ from, to: from + 1 })
+      }
+      editor.commands.setTextSelection({ from: ends[0]!, to: ends.at(-1)! })
       const clipboardData = new DataTransfer()
-      clipboardData.setData('text/html', html)
+      clipboardData.setData(copied.includes('<') ? 'text/html' : 'text/plain', copied)
       editor.view.dom.dispatchEvent(new ClipboardEvent('paste', { clipboardData, cancelable: true }))
       return window.written
     },
     text,
-    html,
+    copied,
   )
   expect(became).toContain(written)
 })

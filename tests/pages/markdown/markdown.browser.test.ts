@@ -375,6 +375,7 @@ test.each([
   ['- Props|', '- one\n  - two', '- Props\n- one\n  - two'],
   ['- |Props', '- one', '- one\n- Props'],
   ['- Props|', '\n- one', '- Props\n- one'],
+  ['| Props |\n| --- |\n| \\| |', '- one', '| Props |\n| ----- |\n| - one |'],
   ['1. Props|\n2. Sets', '- one\n- two', '1. Props\n2. one\n3. two\n4. Sets'],
   ['It was |', '1986. A great year', 'It was 1986. A great year'],
   ['One | two', '## Head\n\nText', 'One\n\n## Head\n\nText\n\ntwo'],
