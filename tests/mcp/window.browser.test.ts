@@ -311,6 +311,7 @@ test('beside an agent, whoever writes goes on writing, and no key does anything 
   await agent.call('openDocument', { path: 'typed.md' }) // behind the canvas
   for (const [name, args] of [
     ['addCanvas', {}],
+    ['switchPanel', { panel: 'document' }],
     ['switchProject', { projectId: 'default' }],
     ['nodeTools', { nodeId: stage.node.id, name: 'node:setDirectorEditor', args: { open: true } }],
     ['selectNodes', ...nodes],
@@ -333,7 +334,6 @@ test('beside an agent, whoever writes goes on writing, and no key does anything 
   async function loseField() {
     await agent.call('openDocument', { path: 'typed.md' })
     await app.page.click('.ext-view[data-active] [contenteditable=true]')
-    await app.page.keyboard.type('On')
     await agent.call('switchPanel', { panel: 'canvas' })
   }
   await loseField()

@@ -4,7 +4,7 @@ import { failure } from '#contracts/errors'
 import { recordOf, type JsonRecord } from '#contracts/json'
 import { canvasInFront } from '#renderer/canvas/app/agent/operations/assert-unwritten'
 import { parseToolArguments } from '#renderer/canvas/node-kit/functions/tool-arguments'
-import { isLeftAlone } from '#renderer/keys'
+import { assertNobodyWrites, isLeftAlone } from '#renderer/keys'
 import { waitFor } from './wait-for.ts'
 
 export type WorkspacePanel = 'canvas' | 'document'
@@ -53,6 +53,8 @@ export async function callPanelTool(
 }
 
 async function switchPanel(panels: WorkspacePanels, panel: WorkspacePanel) {
+  const inFront = canvasInFront() ?? document.querySelector('.document-panel')
+  if (panel !== panels.current()) assertNobodyWrites(inFront)
   if (!(await panels.switchTo(panel))) throw failure('面板切换失败，请检查文档是否保存成功', 409)
   return { panel: panels.current() }
 }
