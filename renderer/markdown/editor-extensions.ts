@@ -50,7 +50,7 @@ const isAddress = (text: string) => ADDRESS.test(text) && !SENTENCE_SIGN.test(te
 
 /** All that an editor of markdown documents is made of. */
 export const documentEditorExtensions = (context: EditorDocumentContext): AnyExtension[] => [
-  DocumentKit.configure({ link: { openOnClick: false, shouldAutoLink: isAddress } }),
+  DocumentKit.configure({ link: { openOnClick: false, linkOnPaste: false, shouldAutoLink: isAddress } }),
   numberedTasks,
   wholeItem(TaskItem).configure({ nested: true }),
   TableKit,

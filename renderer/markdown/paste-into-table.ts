@@ -13,10 +13,6 @@ export function pasteIntoTable(editor: Editor, slice: Slice) {
   const { selection, tr } = editor.state
   const isCells = selection instanceof CellSelection
   if (!slice.size || (!isCells && !isInCell(editor))) return false
-  // elsewhere, too, an address becomes the link of the words that it is pasted over; here, another address gives way
-  const href = addressIn(slice)
-  if (href && !isCells && !selection.empty && !addressIn(selection.content()))
-    return editor.commands.setLink({ href })
   const rows = cellsIn(slice) ?? [[wordsIn(slice.content.content, selection.$from.parentOffset > 0)]]
   const isMany = isCells && selection.ranges.length > 1
   if (isMany && haveRoom(selection, rows)) fillCells(tr, selection, rows)
@@ -33,9 +29,6 @@ export function pasteIntoTable(editor: Editor, slice: Slice) {
   editor.view.dispatch(tr.scrollIntoView().setMeta('uiEvent', 'paste'))
   return true
 }
-
-const addressIn = ({ content }: Slice) =>
-  /^https?:\/\/\S+$/.exec(content.textBetween(0, content.size, ' '))?.[0]
 
 /** The words of each cell, if cells were copied. */
 export function cellsIn(slice: Slice): Words[][] | undefined {

@@ -1,7 +1,8 @@
 import type { Editor } from '@tiptap/core'
 import { Fragment, Slice, type Mark, type Node as EditorNode, type Schema } from '@tiptap/pm/model'
-import type { EditorState, Selection } from '@tiptap/pm/state'
+import { TextSelection, type EditorState, type Selection } from '@tiptap/pm/state'
 import { CellSelection } from '@tiptap/pm/tables'
+import { SENTENCE_SIGN } from './east-asian-marks.ts'
 import { readEditorBlocks } from './editor-document.ts'
 import { isInCell } from './editor-extensions.ts'
 import { followedText } from './follow-origin.ts'
@@ -18,6 +19,7 @@ export function pasteMarkdown(editor: Editor, data: DataTransfer | null, path: s
   if (html) {
     const isWhole = html.includes('Apple-interchange-newline') // a line was copied with its end
     return (
+      pasteAddress(editor, slice) ||
       pasteIntoTable(editor, slice) ||
       pasteItems(editor, slice, isWhole) ||
       (isWhole && pasteAbove(editor, slice))
@@ -25,6 +27,23 @@ export function pasteMarkdown(editor: Editor, data: DataTransfer | null, path: s
   }
   const text = data.getData('text/markdown') || fitPlainText(copied)
   return text !== '' && insertMarkdown(editor, followedText(text, data, path), copied)
+}
+
+/** An address becomes the link of the words that it is pasted over, but another one gives way to it. */
+function pasteAddress(editor: Editor, slice: Slice) {
+  const { selection } = editor.state
+  const href = addressIn(slice)
+  const isInLine = selection instanceof TextSelection && selection.$from.sameParent(selection.$to)
+  if (!href || !isInLine || selection.empty) return false
+  return addressIn(selection.content())
+    ? insertMarkdown(editor, href, href)
+    : editor.commands.setLink({ href })
+}
+
+/** Alone, with no sentence that goes on right behind it. */
+function addressIn({ content }: Slice) {
+  const text = content.textBetween(0, content.size, ' ', ' ')
+  return /^https?:\/\/\S+$/.test(text) && !SENTENCE_SIGN.test(text) ? text : undefined
 }
 
 /** Whole lines stay apart from the one that they are pasted before. */

@@ -109,6 +109,7 @@ const rowsOf = (...rows: string[]) =>
 /** Browsers copy it with a whole line. */
 const LINE_END = '<br class="Apple-interchange-newline">'
 const TASKS = '<ul><li>[ ] Milk</li><li>[x] Eggs</li></ul>'
+const ADDRESS = '<a href="https://a.example">https://a.example</a>'
 const TABLE = '| Nr | Who |\n| --: | --- |\n| 7 | ‸ |\n| 8 | Owl |'
 
 test.each([
@@ -128,6 +129,11 @@ test.each([
   ['- [ ] ‸', '<ul><li><ul><li>Milk</li><li>Eggs</li></ul></li></ul>', '- [ ] Milk\n- [ ] Eggs'],
   ['- ‸Bread\n- Salt‸', TASKS, '- [ ] Milk\n- [x] Eggs'],
   ['- ‸Fresh‸ milk', '- Old', '- Old milk'],
+  ['See ‸plan‸', ADDRESS, 'See [plan](https://a.example)'],
+  ['See ‸plan‸', `${ADDRESS}<br>雪夜`, 'See https://a.example\n雪夜'],
+  ['See ‸https://b.example‸ now', ADDRESS, 'See https://a.example now'],
+  ['| ‸plan‸ |\n| --- |', ADDRESS, '| [plan](https://a.example) |'],
+  ['| ‸https://b.example‸ |\n| --- |', ADDRESS, '| https://a.example |'],
   ['The ‸ waits', `<h1>owl</h1>${LINE_END}`, 'The owl waits'],
   ['‸The fox waits', `<p>Snow</p><p>Owl</p>${LINE_END}`, 'Snow\n\nOwl\n\nThe fox waits'],
   ['- ‸Fox', `<p>Owl</p>${LINE_END}`, '- Owl\n- Fox'],
@@ -172,21 +178,6 @@ test.each([
     text,
     copied,
   )
-  expect(became).toContain(written)
-})
-
-test.each([
-  ['plan', '[plan](https://a.example)'],
-  ['https://b.example', '| https://a.example |'],
-])('an address is pasted over “%s” in a cell', async (words, written) => {
-  const became = await page.evaluate(words => {
-    const { editor } = window.edit(`| ${words} |\n| --- |`)
-    editor.commands.setTextSelection({ from: 4, to: 4 + words.length })
-    const clipboardData = new DataTransfer()
-    clipboardData.setData('text/html', '<a href="https://a.example">https://a.example</a>')
-    editor.view.dom.dispatchEvent(new ClipboardEvent('paste', { clipboardData, cancelable: true }))
-    return window.written
-  }, words)
   expect(became).toContain(written)
 })
 
