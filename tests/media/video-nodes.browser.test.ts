@@ -124,10 +124,21 @@ test('Delete is for the film that was scrubbed, and for no other node', async ()
   await expect.poll(app.labels).toEqual(['text'])
 
   await app.page.click('[data-id=text]')
-  await app.drop(400, 500, 'film.mp4')
-  await app.node('film.mp4')
+  await app.drop(400, 500, 'tall.webm')
+  await app.node('tall.webm')
   await app.press('Delete')
   await expect.poll(app.labels).toEqual(['text'])
+
+  // nor for one that an agent selects beside the user
+  await app.drop(400, 500, 'long.mp4')
+  const { id } = await app.node('long.mp4')
+  await select('text')
+  await app.page.click('[data-id=text]')
+  for (const selected of [id, 'text']) {
+    await select(selected)
+    await app.press('Delete')
+  }
+  await expect.poll(app.labels).toEqual(['long.mp4'])
 })
 
 test('while an agent has a film made, the user writes as always, and what they do is a step that ends redo', async () => {

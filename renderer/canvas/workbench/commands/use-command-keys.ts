@@ -3,9 +3,8 @@ import type { Ref } from 'vue'
 import { canvasTree } from '#creative-core/canvas-groups'
 import { generalSettings } from '#renderer/app-settings'
 import type { OpenCanvas } from '#renderer/canvas/core/commands/canvas-command'
-import type { GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { selectNodes } from '#renderer/canvas/core/graph/select-nodes'
-import { byTypist, isForCanvas, turnToCanvas } from '#renderer/keys'
+import { byTypist, isForCanvas, turnToCanvas, usesSteps } from '#renderer/keys'
 import { defaultCanvasShortcuts, matchesShortcut } from '#renderer/shortcuts'
 import { commandForKeys, findCommand, runCommand } from './canvas-commands.ts'
 
@@ -27,17 +26,18 @@ export function useCommandKeys(
       shortcuts.delete === defaultCanvasShortcuts.delete && matchesShortcut(event, SYSTEM_DELETE)
     return commandForKeys(event, shortcuts) ?? (deletes ? findCommand('delete') : undefined)
   }
-  /** What was selected when the user last pressed something. */
-  let earlier: readonly GraphNode[] = []
-  useEventListener(window, 'pointerdown', () => (earlier = canvas.graph.getSelectedNodes.value), {
-    capture: true,
-  })
+  /** The user has dropped something since they last pressed a node, or pressed something else, such as a menu's entry. */
+  let hasGoneOn = false
+  useEventListener(
+    window,
+    ['pointerdown', 'drop'],
+    ({ type, target }) => (hasGoneOn = type === 'drop' || !(target as Element).closest('.vue-flow__node')),
+    { capture: true },
+  )
   /** Who has just watched a film in one node doesn't mean another that is selected. */
   function isInOther({ target }: Event) {
+    if (hasGoneOn && !usesSteps) return false // only the focus has stayed there
     const { nodes, getSelectedNodes } = canvas.graph
-    // a click has left the focus on its node, but something has been added since
-    const isNew = !getSelectedNodes.value.some(node => earlier.includes(node))
-    if (isNew && (target as Element).matches('.vue-flow__node')) return false
     const id = (target as Element).closest<HTMLElement>('.vue-flow__node')?.dataset.id
     const chosen = canvasTree(nodes.value).withMembers(getSelectedNodes.value)
     return id !== undefined && !chosen.some(node => node.id === id)
