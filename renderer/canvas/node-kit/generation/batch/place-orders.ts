@@ -115,6 +115,8 @@ function watchSource(graph: CanvasGraph, nodeId: string, source: string, signal:
   const arriving = () =>
     JSON.stringify(getTargetValues(nodeId, 'in').filter(value => value.source === source))
   let before = arriving()
+  /** Whoever cuts the wire from then on wants the rest without it. */
+  let hasCome = false
   // an undo may show an earlier result while the new one is being made
   const stopNoting = watch(
     () => isWorking(graph, source) && arriving(),
@@ -134,6 +136,7 @@ function watchSource(graph: CanvasGraph, nodeId: string, source: string, signal:
       stop()
       signal.removeEventListener('abort', abort)
     })
-    return ![before, '[]'].includes(arriving())
+    hasCome = arriving() !== before && (hasCome || arriving() !== '[]')
+    return hasCome
   }
 }
