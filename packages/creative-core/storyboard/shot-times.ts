@@ -13,7 +13,7 @@ const HAS_UNIT = new RegExp(UNIT, 'i')
 const CLOCK = /^\d+:\d\d$/
 const TOLD_TIMES = new RegExp(TOLD, 'giu')
 const BESIDE_TIMES =
-  /[约第共至到从自]|左右|[くぐ]らい|时长|\b(duration|about|approx|ca|from|to|till|until|total)\b/gi
+  /[约第共至到从自]|左右|[くぐ]らい|时长|\b(duration|about|approx|ca|from|to|till|until|total|or so)\b/gi
 
 /** After 6:00, what a clock shows by itself is rather an hour, or 9:16. */
 const LATEST = 360
@@ -105,7 +105,7 @@ export const isShotTime = (text: string) =>
 
 /** The times in a line that may be those of its shot. */
 export const timesIn = (text: string) =>
-  Array.from(text.matchAll(TOLD_TIMES)).filter(
+  Array.from(/\d/.test(text) ? text.matchAll(TOLD_TIMES) : []).filter(
     ([time]) => HAS_UNIT.test(time) && !isHour(time) && isShotTime(time),
   )
 

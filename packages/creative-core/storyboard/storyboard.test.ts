@@ -734,7 +734,7 @@ describe('import', () => {
       'CEREMONY\nrings\nkiss\nher dad cries\n\nPARTY\ncake\nfirst dance\nsparklers',
       '[CEREMONY] rings | [CEREMONY] kiss | [CEREMONY] her dad cries | [PARTY] cake | [PARTY] first dance | [PARTY] sparklers',
     ],
-    ['Snail, 24 fps\nsh010 48f shell\nsh020 (1+12) rain', '2s sh010 shell {Snail, 24 fps} | 1.5s sh020 rain'],
+    ['Snail, 24 fps\nsh010 48f shell\nsh020 36f rain', '2s sh010 shell {Snail, 24 fps} | 1.5s sh020 rain'],
     [
       '1. Beach\n   - sand 4s\n   - kid runs 3s\n2. Pier\n   - bottle 2s',
       '[Beach] 4s sand | [Beach] 3s kid runs | [Pier] 2s bottle',
@@ -814,6 +814,19 @@ describe('import', () => {
       'feeding the ducks {For Sunday} | ice cream at the pier',
     ],
     ['1 rabbit\n2 turtle\n4 both wave', 'rabbit | turtle | both wave'],
+    [
+      'Scene 1: Dawn (4s)\n- boots\n- piano\nScene 2: Noon (6s)\n- dog\n- bells',
+      '[Scene 1] 4s Dawn boots piano | [Scene 2] 6s Noon dog bells',
+    ],
+    [
+      '[Verse 1]\nboots\nhands\n\n[Chorus]\ncrowd\nlights',
+      '[[Verse 1]] boots hands | [[Chorus]] crowd lights',
+    ],
+    [
+      '1. 雪，5秒左右\n2. Sea, 4 secs or so\n3. He waits 5 seconds or so',
+      '5s 雪 | 4s Sea | 5s He waits 5 seconds or so',
+    ],
+    ['(a fox)\n(snow)', '(a fox) | (snow)'],
   ])('a list says by itself how it counts: %j', (text, expected) => {
     const { shots } = importStoryboardText(text, 9)
     const told = shots.map(({ scene, durationSeconds, description, custom }) =>

@@ -19,7 +19,7 @@ export type Place = (mention: Mention) => boolean
 export const isLast: Place = ({ right }) => /^[)\]】]?[.。;]?$/.test(right)
 export const isFirst: Place = ({ left }) => !left
 
-const SPELLED = /[a-zа-я]{5}$/i
+const SPELLED = /[a-zа-я]{5}( or so)?$/i
 /** "Mara, 30s" and "Hold 5 seconds" may as well be said of what is seen. */
 export const maySay: Place = ({ time }) => SPELLED.test(time) || /^[2-9]0s$/i.test(time)
 

@@ -25,7 +25,7 @@ const LENGTH = [
   `${NUMBER}\\s*${SECOND}`,
   `${NUMBER}\\s*${INCHES}`,
   `\\d+:\\d\\d\\s*${MINUTE}`,
-  `${NUMBER}\\s*(?:${MINUTE}|['′](?=\\d))(?:\\s*\\d\\d?(?!\\d)(?:\\s*${SECOND}|${INCHES})?)?`,
+  `${NUMBER}\\s*${MINUTE}(?:\\s*\\d\\d?(?!\\d)(?:\\s*${SECOND}|${INCHES})?)?`,
 ].join('|')
 /** "at 3:00 - 4s", "It shows 10 seconds — 4s" and "3s - 5 friends jump" have two numbers with different units. */
 const NO_RANGE = `(?!\\d+:\\d+${TO}\\d+ ?${SECOND}|${NUMBER} ?([\\p{L}"″”]+)${TO}[\\d:.,]+(?![\\d:.,]| ?\\1))`
@@ -38,6 +38,6 @@ export const TOLD = [
   '(?=[\\d第]|(?<![^\\s([【]):)', // ":04" stands behind a blank or a bracket
   `(?:${NO_RANGE}第?${TIME}${TO}${TIME}|${LENGTH}|:[0-5]\\d|00?:[0-5]\\d(?=[.)]?$))`,
   '(?:\\.(?=\\)))?', // "(4 sec.)"
-  '(?:くらい|ぐらい)?',
+  '(?:くらい|ぐらい|左右| or so)?',
   '(?![\\p{L}\\p{N}]|(?<=\\d):\\d)',
 ].join('')

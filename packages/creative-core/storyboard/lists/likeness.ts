@@ -40,7 +40,11 @@ export function likeness(parts: readonly TextPart[], marks: Marks) {
       (found, at) => found.length === usual && (!isName || found[0] === shots[at]!.lines[0]),
     )
     const misfits = findMisfits(parts, mark).filter(({ lines }) => marked.has(lines[0]!))
-    const share = regular.length / (shots.length + misfits.length)
+    // "Scene 1 (4s)" may stand above two bullets, each of which tells something of it
+    const detailed = inShots.filter(
+      (found, at) => mark === 'bullet' && found.length > 1 && found[0] !== shots[at]!.lines[0],
+    )
+    const share = (regular.length + detailed.length / 3) / (shots.length + misfits.length)
     const weightOfAll = weight * (inShots.flat().length + misfits.length)
     alike += weightOfAll * share
     all += weightOfAll
@@ -57,8 +61,6 @@ function usualCount(mark: Mark, [, second, third]: TextPart['lines']) {
 function findMisfits(parts: readonly TextPart[], mark: Mark) {
   const { fits } = traitOf(mark)
   const top = parts.findIndex(({ role }) => role === 'shot')
-  // what has no number is no shot beside those that have one
-  if (mark === 'plain' && /^(shot|number)$/.test(parts[top]!.lines[0]!.beginning)) return []
   return parts.filter(({ role, lines }, at) => {
     const isTitle = fits === 'top' && at < top && !lines[0]!.beginning
     const isName = fits === 'places' && role === 'place' && parts[at + 1]?.role !== 'place'

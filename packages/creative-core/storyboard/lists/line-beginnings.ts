@@ -33,7 +33,7 @@ export type BegunLine = WrittenLine &
   }
 
 /** "[Verse 1]" and "== Morning ==" */
-const FRAMED = /^[【[][^】\]]*[】\]]$|^([-=*~—–])\1.*\1$/
+const FRAMED = /^[【[][^】\]]*[】\]]$/
 
 /** Whatever the lines of a list begin with, they begin alike. */
 export function withBeginnings(lines: readonly WrittenLine[]): BegunLine[] {

@@ -1,14 +1,14 @@
 // i18n-ignore-file: these are words that files have
 import { findCounts } from '#creative-core/storyboard/growing-counts'
-import { rangeReader, timesIn } from '#creative-core/storyboard/shot-times'
+import { rangeReader } from '#creative-core/storyboard/shot-times'
 import { simplified } from '#creative-core/storyboard/simplified'
 import { NO_UNIT } from '#creative-core/storyboard/time-patterns'
 
 /** "1", "#1", "4.1" and "2/6". "3.5 km" is none, as that doesn't count. */
-const NUMBER = `^#?(\\d{1,3}(?:\\.\\d{1,3})?)(?:/\\d+)?${NO_UNIT}`
+const NUMBER = `^#?(\\d{1,3}(?:\\.\\d{1,3})?)${NO_UNIT}`
 const numberForms = [
   new RegExp(`${NUMBER}$`, 'i'), // above its shot
-  new RegExp(`${NUMBER}(?:\\s*[:|/–—-]\\s+|\\s+|(?=["“「]))`, 'i'), // "1 - 3s A fox", "#1 / Wide" and "2 4K macro"
+  new RegExp(`${NUMBER}(?:\\s*[:|/–—-])?\\s+`, 'i'), // "1 - 3s A fox", "#1 / Wide" and "2 4K macro"
 ]
 
 /** Numbers without a sign of their own, as far as they count. Where they stand alone, others are no numbers of shots. */
@@ -21,12 +21,11 @@ export function findNumbers(lines: readonly string[]): ReadonlyMap<string, strin
 
 /** What names count with. */
 const COUNT = [
-  `\\d+${NO_UNIT}(?:[\\p{L}\\d_-]{0,9}(?=[\\s:])|[\\w-]{0,9}$)?`, // "3", "010", "12B" and "04_SH01"
+  `\\d+${NO_UNIT}(?:[\\p{L}\\d_]{0,9}(?=[\\s:]))?`, // "3", "010", "12B" and "04_SH01"
   '(?:[一二三四五六七八九十]{1,3}|one|two|three|four|five|six|seven|eight|nine|ten)(?![\\p{L}\\d])',
-  '(?<!\\p{L})[a-z]\\.(?=\\s)', // "A."
 ].join('|')
-/** Up to two words and a count. The first group has the words. */
-const NAME = new RegExp(`^((?:\\p{L}[^\\s\\d:]{0,15}?[\\s/]{0,3}){0,2}?)(?:${COUNT})[\\s:–—-]*`, 'iu')
+/** A word and a count. The first group has the word. */
+const NAME = new RegExp(`^((?:\\p{L}[^\\s\\d:]{0,15}?\\s{0,3})?)(?:${COUNT})[\\s:–—-]*`, 'iu')
 
 /** What a line calls its shot. Names with the same word count together. */
 export type Name = { line: string; text: string; word: string }
@@ -35,17 +34,11 @@ export type Name = { line: string; text: string; word: string }
 export function findNames(lines: readonly string[]): ReadonlyMap<string, Name> {
   const rangeAt = rangeReader(lines)
   const found = lines.flatMap((line): Name | [] => {
-    const [all = '', words = ''] = NAME.exec(simplified(line)) ?? []
+    const [all = '', word = ''] = NAME.exec(simplified(line)) ?? []
     const isNumber = /^(\d+[^\p{L}\d]*)?$/u.test(all) // "5 men"
-    if (isNumber || rangeAt(line) || timesIn(line)[0]?.index === 0) return []
-    return { line, text: line.slice(0, all.length), word: wordOf(all, words) }
+    if (isNumber || rangeAt(line)) return [] // "第0-3秒"
+    return { line, text: line.slice(0, all.length), word: word.replace(/\P{L}/gu, '').toLowerCase() }
   })
   const alike = Map.groupBy(found, ({ word }) => word)
   return new Map(found.filter(({ word }) => alike.get(word)!.length > 1).map(name => [name.line, name]))
-}
-
-function wordOf(name: string, words: string) {
-  const isFile = /[\p{L}_-]\d{3}/u.test(name) // "IMG_0231" and "scan003" come from several cameras
-  const isLetter = words.length === 1 // "B1" goes on from "A3"
-  return isFile ? 'file' : isLetter ? '' : words.replace(/\P{L}/gu, '').toLowerCase()
 }

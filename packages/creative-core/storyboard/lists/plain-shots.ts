@@ -7,14 +7,17 @@ import { withoutRemarks, withoutTitle } from './titles-and-remarks.ts'
 /** The first lines of shots that nothing marks: each is a paragraph, or a line of a list. */
 export function findPlainShots(lines: readonly TextLine[]): TextLine[] {
   if (areWhole(lines.flatMap(({ time }) => time || []))) return [] // the times leave no room for other shots
-  const starts = lines.flatMap(({ isFirst }, at) => (isFirst || !at ? at : []))
+  // "[Verse 1]" is no part of the paragraph below it
+  const isHeading = (line?: TextLine) => line?.isPlace && !line.beginning
+  const isStart = (line: TextLine, at: number) => line.isFirst || isHeading(line) || isHeading(lines[at - 1])
+  const starts = lines.flatMap((line, at) => (isStart(line, at) || !at ? at : []))
   const paragraphs = withoutTitle(starts.map((start, at) => lines.slice(start, starts[at + 1]))).filter(
     isPlain,
   )
 
   const long = paragraphs.filter(({ length }) => length > 1)
   const lists = paragraphs.length > 1 ? long.filter(isList) : paragraphs.filter(lines => !isWrapped(lines))
-  const areLists = lists.length > 0 && areMost(long, paragraph => lists.includes(paragraph))
+  const areLists = lists.length > 0 && 2 * lists.length >= long.length
   const shots = areLists ? lists.flatMap(itemsOf) : paragraphs
   return withoutRemarks(shots, lines).map(([first]) => first!)
 }
@@ -42,7 +45,7 @@ function itemsOf(lines: readonly TextLine[]) {
   for (const line of lines)
     if (line.label) items.at(-1)?.push(line)
     else if (!isAside(line) && !(hasHeading && isInCapitals(line))) items.push([line])
-  return items
+  return items.length ? items : lines.filter(({ label }) => !label).map(line => [line])
 }
 
 /** "Must-haves:", "Day 1", "(not my aunt)" or a link */

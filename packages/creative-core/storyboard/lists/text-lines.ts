@@ -42,9 +42,8 @@ function writtenLines({ type, text, rows, sign, depth }: DocumentBlock) {
     })
 }
 
-/** Animators count frames: at 24 in a second, "96f" are four, and so are "(4+00)". */
+/** Animators count frames: at 24 in a second, "96f" are four. */
 function frameReader(blocks: readonly DocumentBlock[]) {
   const [, rate = ''] = blocks.flatMap(({ text }) => /(\d\d) ?(?:fps|コマ|帧|格)/i.exec(text) ?? [])
-  const inSeconds = (_: string, seconds = '0', rest = '0', frames = rest) => `${+seconds + +frames / +rate}s`
-  return (text: string) => (rate ? text.replace(/\((\d+)\+(\d+)\)|\b(\d+)f\b/gi, inSeconds) : text)
+  return (text: string) => (rate ? text.replace(/\b(\d+)f\b/gi, (_, frames) => `${frames / +rate}s`) : text)
 }

@@ -1,4 +1,3 @@
-import { isSentence } from './line-tests.ts'
 import type { Test, TextLine } from './text-lines.ts'
 
 /** A shot with all its lines, or a line outside of shots: where those below it lie, or what is said of all. */
@@ -20,20 +19,19 @@ export function partsOf(lines: readonly TextLine[], isShot: Test): TextPart[] {
 /** Headings, and names such as "Ceremony" above the first shot and "Party" above another one. */
 function findPlaces(lines: readonly TextLine[], isShot: Test): ReadonlySet<TextLine> {
   const top = lines.findIndex(isShot)
-  const others = lines.filter(line => !isShot(line) && !line.label)
-  const isHeading: Test = ({ isPlace, name, words, sign, depth }) =>
-    isPlace || (name !== '' && !words) || (sign !== '' && depth < lines[top]!.depth)
-  const headings = new Set(others.filter(isHeading))
+  const isOther: Test = line => !isShot(line) && !line.label
+  const isHeading: Test = ({ isPlace, sign, depth }) => isPlace || (sign !== '' && depth < lines[top]!.depth)
+  const headings = lines.filter(line => isOther(line) && isHeading(line))
 
-  const isAboveShot = (_: TextLine, at: number) => {
+  const names = lines.filter((line, at) => {
     const next = lines[at + 1]
-    return next && isShot(next) && (next.sign || !next.isFirst)
-  }
-  const mayBeName: Test = line => line.isFirst && !line.depth && !headings.has(line) && !isSentence(line)
-  const names = new Set(lines.filter(isAboveShot)).intersection(new Set(others.filter(mayBeName)))
+    const isAboveShot = next && isShot(next) && (next.sign || !next.isFirst) // paragraphs have no names
+    return isAboveShot && isOther(line) && !isHeading(line) && line.isFirst && !line.depth
+  })
   // where each shot has a line above it, those tell of the shots before
-  const areNames = names.size > 1 && names.size < lines.filter(isShot).length && names.has(lines[top - 1]!)
-  return areNames ? headings.union(names) : headings
+  const areNames =
+    names.length > 1 && names.length < lines.filter(isShot).length && names[0] === lines[top - 1]
+  return new Set(areNames ? [...headings, ...names] : headings)
 }
 
 /** Below the last shot, what has no place in the others is said of all: any line, or a paragraph more than they have. */
