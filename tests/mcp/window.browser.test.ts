@@ -254,6 +254,7 @@ test('a name that the user has begun to type keeps no agent on this canvas, nor 
   await app.page.waitForSelector('[role=tablist] input:focus')
   expect(await agent.call('switchCanvas', { canvasId })).toMatchObject({ canvasId })
   await app.page.keyboard.type('Mine')
+  await expect(agent.call('switchPanel', { panel: 'document' })).rejects.toThrow('手动操作')
   await app.page.keyboard.press('Enter')
   await expect.poll(async () => (await agent.call('getAppState')).canvasFiles).toContain('Mine.json')
 
@@ -262,6 +263,7 @@ test('a name that the user has begun to type keeps no agent on this canvas, nor 
   await app.page.locator('.conversation-history input').click()
   await app.page.keyboard.type('fox')
   await agent.call('selectNodes', { nodeIds: [] })
+  await agent.call('switchPanel', { panel: 'document' })
 })
 
 test('agents leave the user in their document, and change no canvas that the user has opened meanwhile', async () => {

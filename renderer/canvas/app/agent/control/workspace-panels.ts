@@ -2,7 +2,6 @@ import type { DocumentPanelState } from '#contracts/agent/canvas-messages'
 import { canvasSchemas, type CanvasToolArguments, type PanelToolName } from '#contracts/agent/canvas-schemas'
 import { failure } from '#contracts/errors'
 import { recordOf, type JsonRecord } from '#contracts/json'
-import { canvasInFront } from '#renderer/canvas/app/agent/operations/assert-unwritten'
 import { parseToolArguments } from '#renderer/canvas/node-kit/functions/tool-arguments'
 import { assertNobodyWrites, isLeftAlone } from '#renderer/keys'
 import { waitFor } from './wait-for.ts'
@@ -47,14 +46,17 @@ export async function callPanelTool(
   signal.throwIfAborted()
   // what was refused, or has found nothing to do, leaves the user where they are; so does all of it while they write there
   const hasActed = name !== 'getDocument' && recordOf(answer).closedViews !== 0
-  if (hasActed && !isLeftAlone(canvasInFront()) && !(await panels.switchTo('document')))
+  if (hasActed && !isLeftAlone(makingWay()) && !(await panels.switchTo('document')))
     throw failure('文档面板无法打开', 409)
   return name === 'openDocument' ? documents.getDocument({}, signal) : answer
 }
 
 async function switchPanel(panels: WorkspacePanels, panel: WorkspacePanel) {
-  const inFront = canvasInFront() ?? document.querySelector('.document-panel')
-  if (panel !== panels.current()) assertNobodyWrites(inFront)
+  if (panel !== panels.current()) assertNobodyWrites(makingWay())
   if (!(await panels.switchTo(panel))) throw failure('面板切换失败，请检查文档是否保存成功', 409)
   return { panel: panels.current() }
 }
+
+/** What the user writes in the chat stays in sight before both panels; all else makes way. */
+const makingWay = () =>
+  document.activeElement?.closest('#agentPanel') ? null : document.querySelector('.canvas-app')

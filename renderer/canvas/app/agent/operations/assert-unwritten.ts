@@ -5,9 +5,6 @@ import { assertNobodyWrites } from '#renderer/keys'
 
 const holderOf = (selector: string) => document.activeElement?.closest<HTMLElement>(selector)
 
-/** The canvas that shows, with its lists. Before another one or the documents, the chat stays in sight. */
-export const canvasInFront = () => document.querySelector('.canvas:not([inert])')
-
 export function assertNodesUnwritten(graph: CanvasGraph, nodeIds: readonly string[]) {
   const { id, node } = holderOf('.vue-flow__node, .ext-view')?.dataset ?? {}
   const overPage = holderOf('#root') ? undefined : graph.nodes.value.find(each => isChosen(graph, each))?.id

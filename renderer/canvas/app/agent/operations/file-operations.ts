@@ -3,7 +3,7 @@ import { assertAgentMayWrite } from '#contracts/workspace/workspace-path'
 import { createAssetFolder } from '#renderer/canvas/workbench/asset-library/create-asset-folder'
 import { announceNameChange } from '#renderer/files'
 import { assertNobodyWrites } from '#renderer/keys'
-import { assertCanvasUnwritten, canvasInFront } from './assert-unwritten.ts'
+import { assertCanvasUnwritten } from './assert-unwritten.ts'
 import type { OperationScope, Operations } from './operation.ts'
 
 type Name =
@@ -15,6 +15,9 @@ type Name =
   | 'duplicateCanvas'
   | 'createCanvasFolder'
   | 'createAssetFolder'
+
+/** What makes way for another canvas. The chat and the list of canvases stay. */
+const canvasInFront = () => document.querySelector('.canvas:not([inert])')
 
 /** The project's canvas files and folders. */
 export const fileOperations: Operations<Name> = {
