@@ -132,6 +132,14 @@ test('one press cancels all that one press has ordered; of what has begun it say
     await soon(price).toBe('20')
     await send()
   }
+  const delay = (requests: string) =>
+    desk.page.evaluate(`{
+      const send = fetch
+      fetch = async (address, init) => {
+        if (String(address).includes('${requests}')) await new Promise(done => setTimeout(done, 6000))
+        return send(address, init)
+      }
+    }`)
   await orderFour('Waves\n!wait 90')
   await cancel()
   await soon(isWorking).toBe(false)
@@ -139,13 +147,7 @@ test('one press cancels all that one press has ordered; of what has begun it say
   await orderFour('Rain\n!wait 90')
   const latest = async () => (await videoMakers()).at(-1).taskRequestId
   await soon(latest).toBeTruthy()
-  await desk.page.evaluate(`{
-    const send = fetch
-    fetch = async (address, init) => {
-      if (String(address).includes('${await latest()}/cancel')) await new Promise(done => setTimeout(done, 6000))
-      return send(address, init)
-    }
-  }`)
+  await delay(`${await latest()}/cancel`)
   await cancel()
   await soon(() => status('maker')).not.toBe('running')
   await orderFour('Hail\n!wait 90')
@@ -160,11 +162,13 @@ test('one press cancels all that one press has ordered; of what has begun it say
   const { id } = (await videoMakers()).at(-1)
   await soon(() => desk.focus(id).then(() => true)).toBe(true)
   await soon(() => status(id)).toBe('running')
+  await delay('/cancel')
   await cancel()
   await says('the 15 credits')
-  await soon(paid).toBe(15) // what was waiting doesn't begin while the user reads
   await desk.press('Keep generating')
-  await cancel()
+  await cancel() // while that of what was waiting still has no answer
+  await says('the 15 credits')
+  await soon(paid).toBe(15) // nor does that begin while the user reads
   await desk.press('Cancel anyway')
   await soon(isWorking).toBe(false)
   expect([await paid(), (await videos()).length]).toEqual([15, 0])

@@ -22,7 +22,8 @@ const NEWS_MS = 300
 
 /**
  * Cancels all that one press has ordered. What still waits is free, and isn't left to begin while the user reads; what
- * has begun is paid for in any case, so they decide. Fails with the names of those that may go on.
+ * has begun is paid for in any case, so they decide. What it gives then waits until all of it has ended, and fails with
+ * the names of those that may go on.
  */
 export async function cancelBatch(graph: CanvasGraph, batchId: unknown, signal: AbortSignal) {
   const tools = canvasNodeTools(graph)
@@ -79,6 +80,8 @@ export async function cancelBatch(graph: CanvasGraph, batchId: unknown, signal: 
     stop()
     if (agreed) cancelAll(begun(await look()))
   }
-  await Promise.all(ends)
-  if (left.length) throw failure(msg`${listText(left)}：取消尚未确认，可能仍会生成并扣费。`, 503)
+  return async () => {
+    await Promise.all(ends)
+    if (left.length) throw failure(msg`${listText(left)}：取消尚未确认，可能仍会生成并扣费。`, 503)
+  }
 }

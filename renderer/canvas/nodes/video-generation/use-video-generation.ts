@@ -151,15 +151,14 @@ export function useVideoGeneration(context: NodeContext, working: () => boolean)
       holdPage(prepare(signal).then(start)).catch(tell)
     })
 
-  const cancelling = new Set<string>()
+  let asking = false
   /** For the user: all that was ordered with it. */
   async function cancel() {
-    const { batchId } = data
-    if (!batchId) return job.cancel()
-    if (cancelling.has(batchId)) return
-    cancelling.add(batchId)
-    await cancelBatch(graph, batchId, beginWork().signal).catch(tell)
-    cancelling.delete(batchId)
+    if (!data.batchId) return job.cancel()
+    if (asking) return
+    asking = true
+    const decided = cancelBatch(graph, data.batchId, beginWork().signal).finally(() => (asking = false))
+    await decided.then(ended => ended()).catch(tell)
   }
 
   nodeEvent.on('save', reason => {
