@@ -110,7 +110,7 @@ export function createRichInput(options: RichInputOptions) {
   function show(next: PromptModel) {
     waitingModel = editor.view.composing ? next : undefined
     const change = waitingModel ? undefined : changeDocument(editor.state, rewrite(next))
-    if (change) editor.view.dispatch(closeHistory(change))
+    if (change) editor.view.dispatch(closeHistory(change).setTime(0)) // the next letter is a step of its own
   }
 
   /** Rewrites again, after what `rewrite` goes by has changed, and words the labels anew. */

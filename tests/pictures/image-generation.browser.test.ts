@@ -140,12 +140,34 @@ test('a picture is the reference of the next, by wire and by name, and tags foll
 
   const file = `${desk.data}/view.png`
   await page.screenshot({ path: file })
-  await button('Upload').click()
-  const fromDevice = control(page, 'From this device', 'menuitem')
-  const [chooser] = await Promise.all([page.waitForFileChooser(), fromDevice.click()])
-  await chooser.accept([file])
+  async function upload() {
+    await button('Upload').click()
+    const fromDevice = control(page, 'From this device', 'menuitem')
+    const [chooser] = await Promise.all([page.waitForFileChooser(), fromDevice.click()])
+    await chooser.accept([file])
+  }
+  await upload()
   await page.keyboard.type('at night') // while it is still being read
   await expect.poll(prompt).toMatch(/Image 3\sat night$/)
+  await upload()
+  await page.waitForSelector('.referenceItem:nth-child(4) img[src^="/api/"]') // before it is stored, it can't go
+
+  const wires = async () => (await page.$$('.vue-flow__edge')).length
+  const states = [
+    { words: /at night\s+Image 4$/, count: 4 },
+    { words: /Image 3\sat night$/, count: 3 },
+    { words: /Image 3$/, count: 3 },
+    { words: /^Image 2\son\sImage 1$/, count: 2 },
+  ]
+  for (const [keys, way] of [
+    [['KeyZ'], states],
+    [['Shift', 'KeyZ'], states.toReversed()],
+  ] as const)
+    for (const { words, count } of way.slice(1)) {
+      await pressKeys(page, 'Control', ...keys)
+      await expect.poll(wires).toBe(count)
+      await expect.poll(prompt).toMatch(words)
+    }
 })
 
 async function drawWire(from: ElementHandle, x: number, y: number) {

@@ -441,6 +441,16 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
       if (steps.value[present.value + 1]?.isRest) await restore(present.value + 1)
       if (by === 'agent') raiseGrowing()
     },
+    /** The wires into a node that undo or redo would take away or bring back; none where the node itself would go. */
+    nextWires(direction: 'undo' | 'redo', nodeId: string) {
+      commit()
+      const [now, next] = [0, direction === 'undo' ? -1 : 1].map(by => steps.value[present.value + by])
+      if (!now || !next?.nodes.some(({ id }) => id === nodeId)) return []
+      const [shown, coming] = [byId(now.edges), byId(next.edges)]
+      return [...now.edges, ...next.edges].flatMap(({ id, value }) =>
+        value.target === nodeId && shown.has(id) !== coming.has(id) ? value : [],
+      )
+    },
     /** Tells that the user is at work on the canvas: agents at work at the same moment don't undo what comes of it. */
     share: () => void (isShared = true),
     batch,

@@ -39,6 +39,7 @@ type EditingServices = {
   typeOnCanvas: CanvasHistory['type']
   /** For a field whose undo is the canvas's. The user is told if it fails. */
   undoOnCanvas: (direction: 'undo' | 'redo') => Promise<void>
+  nextWires: CanvasHistory['nextWires']
   canvasCanAddNode: (type: string) => boolean
   canvasNodeExists: (id: string) => boolean
   /** Aborts when the canvas is loaded anew, switched or closed. Take it when the work begins. */
