@@ -769,8 +769,12 @@ describe('import', () => {
     ['1. Door 3s\n2. Coat 4s\n3. Subtitle: tonight 3s', '3s Door | 4s Coat | 3s Subtitle: tonight'],
     ['1. ### (0-2s)\n2. Visual: fog\n\n2) ### (2-5s)\n3) Visual: sea', '2s fog | 3s sea'],
     [
-      '### Scene 1: Dawn\nBoots.\n\n### Scene 2: Noon\nA dog.\n\n### Scene 3: Dusk\nRain.\n\nWhat do you think?',
-      '[Scene 1] Dawn Boots. | [Scene 2] Noon A dog. | [Scene 3] Dusk Rain. {What do you think?}',
+      'My farm\n\n### Scene 1: Dawn\nBoots.\n\n### Scene 2: Noon\nA dog.\n\n### Scene 3: Dusk\nRain.\n\nWhat do you think?',
+      '[Scene 1] Dawn Boots. {My farm} | [Scene 2] Noon A dog. | [Scene 3] Dusk Rain. {What do you think?}',
+    ],
+    [
+      '## Scene 5\n\nAll in the rain.\n\n- a bus\n- a fox\n\n## Scene 4\n\n- chalk',
+      '[Scene 5] a bus {All in the rain.} | [Scene 5] a fox | [Scene 4] chalk',
     ],
     [
       '1. Opening (3s)\n- sea\n- piano\n2. Middle (4s)\n- boat\n- drums',

@@ -64,6 +64,7 @@ function findMisfits(parts: readonly TextPart[], mark: Mark) {
   return parts.filter(({ role, lines }, at) => {
     const isTitle = fits === 'top' && at < top && !lines[0]!.beginning
     const isName = fits === 'places' && role === 'place' && parts[at + 1]?.role !== 'place'
-    return role !== 'shot' && !isTitle && !isName
+    const isOfPlace = mark === 'plain' && parts[at - 1]?.role === 'place' // "All of it in the rain."
+    return role !== 'shot' && !isTitle && !isName && !isOfPlace
   })
 }

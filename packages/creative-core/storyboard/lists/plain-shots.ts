@@ -11,14 +11,13 @@ export function findPlainShots(lines: readonly TextLine[]): TextLine[] {
   const isHeading = (line?: TextLine) => line?.isPlace && !line.beginning
   const isStart = (line: TextLine, at: number) => line.isFirst || isHeading(line) || isHeading(lines[at - 1])
   const starts = lines.flatMap((line, at) => (isStart(line, at) || !at ? at : []))
-  const paragraphs = withoutTitle(starts.map((start, at) => lines.slice(start, starts[at + 1]))).filter(
-    isPlain,
-  )
+  const paragraphs = withoutTitle(starts.map((start, at) => lines.slice(start, starts[at + 1])))
+  const plain = paragraphs.filter(isPlain)
 
-  const long = paragraphs.filter(({ length }) => length > 1)
-  const lists = paragraphs.length > 1 ? long.filter(isList) : paragraphs.filter(lines => !isWrapped(lines))
+  const long = plain.filter(({ length }) => length > 1)
+  const lists = paragraphs.length > 1 ? long.filter(isList) : plain.filter(lines => !isWrapped(lines))
   const areLists = lists.length > 0 && 2 * lists.length >= long.length
-  const shots = areLists ? lists.flatMap(itemsOf) : paragraphs
+  const shots = areLists ? lists.flatMap(itemsOf) : plain
   return withoutRemarks(shots, lines).map(([first]) => first!)
 }
 

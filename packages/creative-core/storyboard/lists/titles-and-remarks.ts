@@ -18,11 +18,12 @@ export function withoutRemarks(shots: readonly Lines[], lines: Lines) {
   const labelled = shots.filter(shot => shot.some(line => line.label ?? below.get(line)?.label))
   if (labelled.length > 1) return labelled
 
-  // "Scene 1" and "Scene 2" stand above one shot each, and "Scene 3" above one and a remark
+  // where "Scene 1" and "Scene 2" stand above one shot each, a title has none, nor has a remark below "Scene 3"
   const isCounted = ({ beginning }: TextLine) => beginning === 'scene' || beginning === 'part'
   const topmost = new Set(lines.filter((_, at) => at > 0 && isCounted(lines[at - 1]!)))
   const counted = shots.filter(([first]) => topmost.has(first!))
-  if (counted.length > 1 && counted.at(-1) === shots[counted.length - 1]) return counted
+  const areAll = shots.indexOf(counted.at(-1)!) - shots.indexOf(counted[0]!) === counted.length - 1
+  if (counted.length > 1 && areAll) return counted
 
   // above the first time stands a title, and below the last one a sentence that alone has none is a remark
   const isTimed = (shot: Lines) => shot.some(({ time }) => time)
