@@ -831,6 +831,8 @@ describe('import', () => {
       '5s 雪 | 4s Sea | 5s He waits 5 seconds or so',
     ],
     ['(a fox)\n(snow)', '(a fox) | (snow)'],
+    ['All in the rain.\n\n• a bus\n\n• a fox\n\nNo dogs.', 'a bus {All in the rain.} | a fox {No dogs.}'],
+    ['0:00-0:05\n\n5-6 men\n\n0:05-0:11\n\nrain', '5s 5-6 men | 6s rain'],
   ])('a list says by itself how it counts: %j', (text, expected) => {
     const { shots } = importStoryboardText(text, 9)
     const told = shots.map(({ scene, durationSeconds, description, custom }) =>

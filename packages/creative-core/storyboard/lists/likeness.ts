@@ -40,11 +40,11 @@ export function likeness(parts: readonly TextPart[], marks: Marks) {
       (found, at) => found.length === usual && (!isName || found[0] === shots[at]!.lines[0]),
     )
     const misfits = findMisfits(parts, mark).filter(({ lines }) => marked.has(lines[0]!))
-    // "Scene 1 (4s)" may stand above two bullets, each of which tells something of it
-    const detailed = inShots.filter(
-      (found, at) => mark === 'bullet' && found.length > 1 && found[0] !== shots[at]!.lines[0],
-    )
-    const share = (regular.length + detailed.length / 3) / (shots.length + misfits.length)
+    // "Scene 1 (4s)" may stand above several bullets, as all others do
+    const isDetailed =
+      mark === 'bullet' && inShots.every((found, at) => found[0] && found[0] !== shots[at]!.lines[0])
+    const detailed = isDetailed ? shots.length - regular.length : 0
+    const share = (regular.length + detailed / 3) / (shots.length + misfits.length)
     const weightOfAll = weight * (inShots.flat().length + misfits.length)
     alike += weightOfAll * share
     all += weightOfAll

@@ -24,7 +24,8 @@ export function findPlainShots(lines: readonly TextLine[]): TextLine[] {
 /** Whether nothing marks the beginning of a paragraph, or more than one of its lines, such as "Verse 1" beside "Chorus". */
 function isPlain([first, ...others]: readonly TextLine[]) {
   const isMarked: Test = ({ isPlace, beginning }) => isPlace || !/^(name .*|picture .*|)$/.test(beginning)
-  return !isMarked(first!) && !others.some(line => isMarked(line) && !line.label)
+  const isTimeAlone = first!.time && !first!.name && !first!.words // stands above its shot
+  return !isTimeAlone && !isMarked(first!) && !others.some(line => isMarked(line) && !line.label)
 }
 
 const isList = (lines: readonly TextLine[]) =>
