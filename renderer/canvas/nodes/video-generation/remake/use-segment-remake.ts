@@ -4,6 +4,7 @@ import { promptModelFromText, promptModelToText, type PromptModel } from '#creat
 import { useCanvasGraph } from '#renderer/canvas/core/graph/canvas-graph'
 import { isActiveNode } from '#renderer/canvas/core/graph/document-views'
 import { copyData } from '#renderer/canvas/core/graph/stored-records'
+import { watchPrompts } from '#renderer/canvas/core/history/prompt-steps'
 import { encodeReferenceKey } from '#renderer/canvas/core/ports/reference-keys'
 import type { MediaValue } from '#renderer/canvas/core/ports/typed-values'
 import { useCanvasWork, type CanvasWorkOptions } from '#renderer/canvas/core/services/canvas-work'
@@ -208,19 +209,23 @@ export function useSegmentRemake({
     data.prompt = promptModelToText(data.promptModel)
   }
 
-  /** The words of a range go with it, and come back with it. */
+  /** The words of a range go with it, and come back with it, but not over others that were written since. */
   function recordRemoval(other: Pick<typeof data, 'prompt' | 'promptModel'> & { ranges: RemakeRange[] }) {
     // the node itself may have gone and come back
     const present = () => graph.findNode(node.id)?.data as VideoGenerationNodeData | undefined
     const isLocked = () => isUnfinished(present()?.segmentRemakeRun)
+    let isWritten = watchPrompts(graph, [node.id])
     function exchange() {
       if (isLocked()) throw failure('重拍任务处理中，请先取回原任务', 409)
       const data = present()!
       const { prompt, promptModel, segmentRemakeDraft } = data
+      // over an agent's removal lies a step with the words alone
+      if (isWritten() && prompt !== other.prompt) return
       const { ranges, ...words } = other
       other = { prompt, promptModel, ranges: segmentRemakeDraft!.ranges }
       segmentRemakeDraft!.ranges = ranges
       Object.assign(data, words)
+      isWritten = watchPrompts(graph, [node.id])
     }
     recordAside(exchange, { nodeId: node.id, isLocked })
   }
