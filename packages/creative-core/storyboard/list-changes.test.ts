@@ -159,7 +159,6 @@ test('a shot is named that was rewritten around a prompt for the old words, and 
     ['the same words', 'A fox wakes | A fox wakes.', 'Fog, 35mm | Fog, 35mm', true],
     ['never described', ' | A fox wakes', 'Fog, 35mm | Fog, 35mm'],
     ['written anew', 'A fox wakes | A fox sleeps', 'Fog | Night'],
-    ['said again', 'A fox wakes | A fox sleeps', 'Snow | Snow'],
     ['without a prompt', 'A fox wakes | A fox sleeps', ' | '],
     ['new', ' | A fox wakes', ' | Fog'],
   ] as const
@@ -169,7 +168,7 @@ test('a shot is named that was rewritten around a prompt for the old words, and 
       finalVideoPrompt: { edited },
     }))
   const before = normalizeStoryboard({ shots: shotsAt(0).slice(0, -1) })
-  const named = shotsWithOldPrompts(before, { shots: shotsAt(1) }, (_, prompt) => prompt === 'Snow')
+  const named = shotsWithOldPrompts(before, { shots: shotsAt(1) })
   expect(named.map(({ id }) => id)).toEqual(['kept in the table', 'edited in its node'])
 })
 

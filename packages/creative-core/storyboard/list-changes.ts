@@ -115,19 +115,14 @@ export function withKnownShots(
   })
 }
 
-type PromptField = 'imagePrompt' | 'videoPrompt'
 /** A shot, and whether somebody has edited the prompts in its nodes, where that is known. */
 type PromptedShot = StoryboardShot &
   Partial<Record<'finalImagePrompt' | 'finalVideoPrompt', { edited: boolean } | null>>
 
-/**
- * The shots that show something else by now, but have a prompt that was typed for what they showed before. One that is
- * said anew is none, even if it reads the same.
- */
+/** The shots that show something else by now, but have a prompt that was typed for what they showed before. */
 export function shotsWithOldPrompts<Shot extends PromptedShot>(
   before: StoryboardDocument,
   { shots }: { shots: readonly Shot[] },
-  isSaid: (field: PromptField, prompt: string) => boolean = () => false,
 ) {
   const known = new Map(before.shots.map(shot => [shot.id, shot]))
   // another full stop makes no other picture
@@ -135,8 +130,7 @@ export function shotsWithOldPrompts<Shot extends PromptedShot>(
   return shots.filter(shot => {
     const was = known.get(shot.id)
     if (!was?.description.trim()) return false
-    const isKept = (field: PromptField) =>
-      shot[field].trim() && shot[field] === was[field] && !isSaid(field, shot[field])
+    const isKept = (field: 'imagePrompt' | 'videoPrompt') => shot[field].trim() && shot[field] === was[field]
     const isTyped = shot.finalImagePrompt?.edited || shot.finalVideoPrompt?.edited
     return (isTyped || isKept('imagePrompt') || isKept('videoPrompt')) && shown(shot) !== shown(was)
   })

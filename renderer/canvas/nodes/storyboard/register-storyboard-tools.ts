@@ -1,7 +1,7 @@
 import { wantedModel } from '#contracts/models/wanted-model'
 import { shotsWithOldPrompts } from '#creative-core/storyboard/list-changes'
 import { outputKinds } from '#creative-core/storyboard/storyboard-bindings'
-import type { StoryboardDocument, StoryboardShot } from '#creative-core/storyboard/storyboard-document'
+import type { StoryboardDocument } from '#creative-core/storyboard/storyboard-document'
 import { exportStoryboardTable } from '#creative-core/storyboard/storyboard-table'
 import { copyData } from '#renderer/canvas/core/graph/stored-records'
 import { registerAll } from '#renderer/canvas/node-kit/functions/register-all'
@@ -12,35 +12,25 @@ import { boardSnapshot, listBoards } from './sheet/board-rows.ts'
 import type { StoryboardSheet } from './sheet/use-storyboard-sheet.ts'
 import { oldPromptsInstruction, storyboardFunctions } from './storyboard-function-texts.ts'
 
-type IsSaid = Parameters<typeof shotsWithOldPrompts>[2]
-
 /** Agents don't wait in line with the user: the revision that they present protects what was changed meanwhile. */
 export function registerStoryboardTools({ id, nodeTools }: NodeContext, sheet: StoryboardSheet) {
   const { graph, board, media } = sheet
   const client = useGenerationClient()
   const snapshot = (of: StoryboardDocument) => copyData(boardSnapshot(graph, id, of, media.value))
 
-  /** What was typed for the old words stays, and would be ordered: the agent hears of what it hasn't written itself. */
-  async function rewrite(change: () => Promise<StoryboardDocument>, isSaid: IsSaid) {
+  /** What was typed for the old words stays, and would be ordered in place of the new ones: the agent hears of it. */
+  async function rewrite(change: () => Promise<StoryboardDocument>) {
     const before = board.value
     const after = snapshot(await change())
-    const old = shotsWithOldPrompts(before, after, isSaid).map(({ number }) => number)
+    const old = shotsWithOldPrompts(before, after).map(({ number }) => number)
     return { ...(old.length && { instruction: oldPromptsInstruction(old) }), ...after }
   }
-  const saidBy =
-    (shots: readonly Partial<StoryboardShot>[]): IsSaid =>
-    (field, prompt) =>
-      shots.some(shot => shot[field] === prompt)
 
   registerAll(nodeTools, storyboardFunctions, {
     getStoryboard: () => snapshot(board.value),
     listStoryboards: () => listBoards(graph),
-    setShots: ({ shots, revision }) => rewrite(() => sheet.setShots(shots, revision), saidBy(shots)),
-    updateShots: ({ operations, revision }) =>
-      rewrite(
-        () => sheet.updateShots(operations, revision),
-        saidBy(operations.map(one => (one.op === 'update' ? one.changes : {}))),
-      ),
+    setShots: ({ shots, revision }) => rewrite(() => sheet.setShots(shots, revision)),
+    updateShots: ({ operations, revision }) => rewrite(() => sheet.updateShots(operations, revision)),
     async updateStoryboardSettings({ settings, revision }, { signal }) {
       const named = { ...settings }
       for (const kind of outputKinds) {
@@ -67,10 +57,7 @@ export function registerStoryboardTools({ id, nodeTools }: NodeContext, sheet: S
     materializeShots: ({ kind, shotIds, overwrite, revision }) =>
       sheet.materialize(kind, shotIds, overwrite, revision),
     importStoryboard: ({ text, format, mode, revision }) =>
-      rewrite(
-        () => sheet.importText(text, format, mode, revision),
-        field => board.value.listed.includes(field),
-      ),
+      rewrite(() => sheet.importText(text, format, mode, revision)),
     exportStoryboard: ({ format }) => ({ text: exportStoryboardTable(board.value, format) }),
     sendStoryboardToClipEdit: sheet.sendToClipEdit,
     copyStoryboardToNextEpisode: sheet.nextEpisode,
