@@ -84,10 +84,11 @@ export function insertMarkdown(editor: Editor, text: string, copied: string) {
   if (!line) return false // the editor itself knows what blanks are
   const isLine = !line.includes('\n')
   const inCell = isInCell(editor)
-  // a copied line that begins with a break is one of its own
-  const startsAnew =
-    /^\s*\n/.test(copied) && $from.parentOffset > 0 && selection.$to.pos === selection.$to.end() && !inCell
-  const isItem = startsAnew && /^[-*+] /.test(line)
+  const isAtEnd = $from.parentOffset > 0 && selection.$to.pos === selection.$to.end() && !inCell
+  // a copied line that begins with a break is one of its own, and so is an item right behind the words of another
+  const startsAnew = isAtEnd && /^\s*\n/.test(copied)
+  const isBehindItem = isAtEnd && selection.empty && itemOf($from) && /\S$/.test($from.nodeBefore!.text ?? '')
+  const isItem = (startsAnew || isBehindItem) && /^[-*+] /.test(line)
   const joinsLine = isLine && !isItem && (inCell || ($from.parent.isTextblock && $from.parentOffset > 0))
   const blocks = joinsLine ? [lineBehindWords(schema, line)] : readEditorBlocks(schema, text)
   const [first, ...others] = blocks

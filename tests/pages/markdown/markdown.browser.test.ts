@@ -374,6 +374,8 @@ test.each([
   ['- [ ] |', '- [x] one\n- [ ] two', '- [x] one\n- [ ] two'],
   ['- Props|', '- one\n  - two', '- Props\n- one\n  - two'],
   ['- |Props', '- one', '- one\n- Props'],
+  ['- Props|', '- one', '- Props\n- one'],
+  ['- 5 h, |', '- 3 C', '- 5 h, - 3 C'],
   ['- Props|', '\n- one', '- Props\n- one'],
   ['| Props |\n| --- |\n| \\| |', '- one', '| Props |\n| ----- |\n| - one |'],
   ['1. Props|\n2. Sets', '- one\n- two', '1. Props\n2. one\n3. two\n4. Sets'],
