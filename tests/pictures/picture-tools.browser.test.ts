@@ -747,17 +747,25 @@ test('what is ordered waits for what it is made of: pictures that are made anew,
   await expect.poll(placed).toHaveLength(4)
   expect((await placed())[3]!.prompt!.split(/\s+/).length).toBeGreaterThan(300)
 
-  await desk.show(
-    [maker('fox', 0, 'A fox'), maker('owl', 400, '!held\nAn owl'), maker('poster', 800, 'Both')],
-    {
+  const showBoth = (fox: string, owl: string) =>
+    desk.show([maker('fox', 0, fox), maker('owl', 400, owl), maker('poster', 800, 'Both')], {
       edges: [wire('fox', 'image'), wire('owl', 'image')],
       viewport: { x: 420, y: 160, zoom: 0.5 },
-    },
-  )
+    })
+  await showBoth('A fox', '!held\nAn owl')
   await generateAll()
   await succeeded('fox')
   await undo() // while “owl” is still being made
   await desk.control('letGo')
   await told("“poster” wasn't generated")
   expect(await placed()).toHaveLength(6)
+
+  await showBoth('!held\nA fox', 'An owl')
+  await generateAll()
+  await succeeded('owl')
+  await desk.focus('owl')
+  await desk.page.keyboard.press('Delete') // the poster is wanted without it
+  await gone('.vue-flow__node[data-id=owl]')
+  await desk.control('letGo')
+  await expect.poll(placed).toHaveLength(9)
 })

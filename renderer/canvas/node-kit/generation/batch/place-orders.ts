@@ -120,7 +120,11 @@ function watchSource(graph: CanvasGraph, nodeId: string, source: string, signal:
   // an undo may show an earlier result while the new one is being made
   const stopNoting = watch(
     () => isWorking(graph, source) && arriving(),
-    now => (now ? (before = now) : stopNoting()),
+    now => {
+      if (now) return void (before = now)
+      hasCome = ![before, '[]'].includes(arriving())
+      stopNoting()
+    },
   )
   return async () => {
     const ended = Promise.withResolvers<void>()
@@ -136,7 +140,6 @@ function watchSource(graph: CanvasGraph, nodeId: string, source: string, signal:
       stop()
       signal.removeEventListener('abort', abort)
     })
-    hasCome = arriving() !== before && (hasCome || arriving() !== '[]')
-    return hasCome
+    return arriving() !== before && (hasCome || arriving() !== '[]')
   }
 }
