@@ -12,4 +12,4 @@ export {
   isWriting,
 } from './beside-typist.ts'
 export { isForCanvas } from './is-for-canvas.ts'
-export { loseField, turnToCanvas, turnToPanel, undoDirection, usesSteps } from './user-place.ts'
+export { hasSteppedTo, loseField, turnToCanvas, turnToPanel, undoDirection, usesSteps } from './user-place.ts'

@@ -124,6 +124,7 @@ test('Delete is for the film that was scrubbed, and for no other node', async ()
   await expect.poll(app.labels).toEqual(['text'])
 
   await app.page.click('[data-id=text]')
+  await app.press('ArrowRight')
   await app.drop(400, 500, 'tall.webm')
   await app.node('tall.webm')
   await app.press('Delete')

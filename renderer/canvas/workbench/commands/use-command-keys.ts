@@ -4,7 +4,7 @@ import { canvasTree } from '#creative-core/canvas-groups'
 import { generalSettings } from '#renderer/app-settings'
 import type { OpenCanvas } from '#renderer/canvas/core/commands/canvas-command'
 import { selectNodes } from '#renderer/canvas/core/graph/select-nodes'
-import { byTypist, isForCanvas, turnToCanvas, usesSteps } from '#renderer/keys'
+import { byTypist, hasSteppedTo, isForCanvas, turnToCanvas } from '#renderer/keys'
 import { defaultCanvasShortcuts, matchesShortcut } from '#renderer/shortcuts'
 import { commandForKeys, findCommand, runCommand } from './canvas-commands.ts'
 
@@ -26,17 +26,20 @@ export function useCommandKeys(
       shortcuts.delete === defaultCanvasShortcuts.delete && matchesShortcut(event, SYSTEM_DELETE)
     return commandForKeys(event, shortcuts) ?? (deletes ? findCommand('delete') : undefined)
   }
-  /** The user has dropped something since they last pressed a node, or pressed something else, such as a menu's entry. */
+  /** After their last press in a node, the user has dropped something, or pressed a port, a menu's entry or the like. */
   let hasGoneOn = false
   useEventListener(
     window,
     ['pointerdown', 'drop'],
-    ({ type, target }) => (hasGoneOn = type === 'drop' || !(target as Element).closest('.vue-flow__node')),
+    ({ type, target }) => {
+      const pressed = (target as Element).closest('.vue-flow__node, .vue-flow__handle')
+      hasGoneOn = type === 'drop' || !pressed?.matches('.vue-flow__node')
+    },
     { capture: true },
   )
   /** Who has just watched a film in one node doesn't mean another that is selected. */
   function isInOther({ target }: Event) {
-    if (hasGoneOn && !usesSteps) return false // only the focus has stayed there
+    if (hasGoneOn && !hasSteppedTo) return false // only the focus has stayed there
     const { nodes, getSelectedNodes } = canvas.graph
     const id = (target as Element).closest<HTMLElement>('.vue-flow__node')?.dataset.id
     const chosen = canvasTree(nodes.value).withMembers(getSelectedNodes.value)
