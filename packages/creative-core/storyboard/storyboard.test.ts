@@ -833,6 +833,7 @@ describe('import', () => {
     ['(a fox)\n(snow)', '(a fox) | (snow)'],
     ['All in the rain.\n\n• a bus\n\n• a fox\n\nNo dogs.', 'a bus {All in the rain.} | a fox {No dogs.}'],
     ['0:00-0:05\n\n5-6 men\n\n0:05-0:11\n\nrain', '5s 5-6 men | 6s rain'],
+    ['- Hall: a fox\n- Roof: snow\n- Hall: a dog', 'Hall: a fox | Roof: snow | Hall: a dog'],
   ])('a list says by itself how it counts: %j', (text, expected) => {
     const { shots } = importStoryboardText(text, 9)
     const told = shots.map(({ scene, durationSeconds, description, custom }) =>
@@ -932,6 +933,29 @@ describe('import', () => {
     }
   })
 
+  test('what a list tells of each shot is no shot, whatever it is called', () => {
+    const heads = [
+      'Szene 1 (4 s)',
+      '**Plan 1 (4 s)**',
+      '### 朝 (4 秒)',
+      '1. Ofen (4 s)',
+      'Ofen (4 s)',
+      '[0:00-0:04]',
+    ]
+    const names = ['Bild: |Ton: ', 'Visuel : |Son : ', '映像：|音：', '**Görsel:** |**Ses:** ']
+    for (const head of heads)
+      for (const sign of ['', '- ', '• '])
+        for (const [shown, heard] of names.map(pair => pair.split('|'))) {
+          const next = head.replace('0:04', '0:08').replace('0:00', '0:04').replace(/\b1/, '2')
+          const tell = (words: string) => `${sign}${shown}${words}\n${sign}${heard}Piano`
+          const text = `${head}\n${tell('fox')}\n\n${next}\n${tell('snow')}`
+          const shots = ['fox', 'snow'].map(words => ({
+            ...{ description: expect.stringContaining(words), durationSeconds: 4 },
+          }))
+          expect(importStoryboardText(text, 9), text).toMatchObject({ shots, screenplay: '' })
+        }
+  })
+
   test('shots and their seconds are known in the languages of the app', () => {
     const words =
       '镜头 秒,鏡頭 秒鐘,Shot s,カット 秒,샷 초,Кадр сек,Cảnh_quay giây,ช็อต วินาที,शॉट सेकंड,Bidikan detik,Syot s,Kuha segundo,শট সেকেন্ড,شاٹ سیکنڈ,ஷாட் வினாடி,షాట్ సెకన్లు,ਸ਼ਾਟ ਸਕਿੰਟ,لقطة ثوان,نمای ثانیه,Çekim sn'
@@ -971,6 +995,7 @@ describe('import', () => {
       'I/E. CAR - DAY',
     ],
     ...['安：你好', '第一集', '1. 港口 日 外\n船来了。', '3-1 日 内 客厅\n\n安：走吧。', '# Only'],
+    'Scene 1\nAnna: Dinner!\nBen: Coming!\n\nScene 2\nAnna: Hands?\nBen: Clean!',
   ])('takes %j for a screenplay', text => {
     expect(importStoryboardText(text, 5)).toEqual({ screenplay: text, shots: [], columns: [] })
   })

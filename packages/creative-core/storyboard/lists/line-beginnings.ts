@@ -40,12 +40,15 @@ export function withBeginnings(lines: readonly WrittenLine[]): BegunLine[] {
   const texts = lines.map(({ text }) => text)
   const numbers = findNumbers(texts)
   const names = findNames(texts)
-  const readLabel = labelReader(lines.filter(({ sign }) => /^[-*+]/.test(sign)).map(({ text }) => text))
-  const read = lines.map(line => {
+  const begun = lines.map(line => {
     const number = numbers.get(line.text) ?? ''
-    const begun = readShotBeginning(line.text.slice(number.length), line.sign || number.trim())
-    return { ...line, ...begun, label: begun.isNamed ? undefined : readLabel(begun.words, line.isHeading) }
+    return { ...line, ...readShotBeginning(line.text.slice(number.length), line.sign || number.trim()) }
   })
+  const readLabel = labelReader(begun.map(({ sign, words }) => (isCount(sign) ? '' : words)))
+  const read = begun.map(line => ({
+    ...line,
+    label: line.isNamed ? undefined : readLabel(line.words, line.isHeading),
+  }))
 
   // "4. Title: tonight" is a shot, unless half of the numbers stand before labels
   const numbered = read.filter(({ sign, isHeading }) => /\d/.test(sign) && !isHeading)

@@ -3,18 +3,15 @@ import { headingOf, type Heading } from '#creative-core/storyboard/column-headin
 import { saysMoreThanTime, timesIn } from '#creative-core/storyboard/shot-times'
 import { FRAMING } from './screenplay.ts'
 
-/** "Sound: rain" says what a column would say under that heading. */
-export type Label = { name: string; heading: Heading; words: string }
+/** "Sound: rain" says what a column would say under that heading. "Vibe: cosy" has one of the list's own. */
+export type Label = { name: string; heading: Heading | 'own'; words: string }
 
 /** "Sound: ", "【画面】" and "【画面】：" */
 const LABEL = /^\s*(?:【([^】]{1,30})】[:：]?|([^:：]{1,30})[:：])\s*/
 
-/** Also "- Vibe: cosy" and "- Vibe: sad" tell the same of two shots, but "- Wide: a fox" is one. */
-export function labelReader(items: readonly string[]) {
-  const names = items.flatMap(text => LABEL.exec(text)?.[2] ?? [])
-  const uses = Map.groupBy(names, name => name)
-  const isShared = (name: string) => (uses.get(name)?.length ?? 0) > 1
-  const isOwn = (name: string) => isShared(name) && /^\p{L}\P{N}*$/u.test(name) && !FRAMING.test(`${name}:`)
+/** Knows the names that a list has for what it tells of each shot, in any language. `lines` are empty where shots begin. */
+export function labelReader(lines: readonly string[]) {
+  const own = findOwnNames(lines)
 
   return (text: string, isHeading: boolean): Label | undefined => {
     const sum = readSum(text)
@@ -23,10 +20,23 @@ export function labelReader(items: readonly string[]) {
     const name = written ?? bracketed ?? (isHeading ? text : '') // "### Sound" stands above what it names
     const words = all && text.slice(all.length)
     const isTime = timesIn(words)[0]?.[0] === words
-    const heading = headingOf(name) ?? (isOwn(name) ? (isTime ? 'time' : 'other') : undefined)
+    const heading = headingOf(name) ?? (own.has(name) ? (isTime ? 'time' : 'own') : undefined)
     const isCue = heading === 'start' || heading === 'end' // "End: black" is none
     return heading && (!isCue || /^\d/.test(words)) ? { name, heading, words } : undefined
   }
+}
+
+/** Those that stand together below more than one line without a name. "Wide: a fox" is a shot. */
+function findOwnNames(lines: readonly string[]): ReadonlySet<string> {
+  const names = lines.map(line => {
+    const name = LABEL.exec(line)?.[2] ?? ''
+    return /^\p{L}\P{N}*$/u.test(name) && !FRAMING.test(`${name}:`) ? name : ''
+  })
+  const tops = names.flatMap((name, at) => (name ? [] : at))
+  const groups = tops.map((top, at) => names.slice(top + 1, tops[at + 1])).filter(({ length }) => length > 1)
+  const told = groups.flatMap(group => [...new Set(group)])
+  const uses = Map.groupBy(told, name => name)
+  return new Set(told.filter(name => uses.get(name)!.length > 1))
 }
 
 /** "Total 30 s" has no colon. */

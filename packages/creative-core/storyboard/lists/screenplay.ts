@@ -17,7 +17,11 @@ export function isScreenplay(lines: readonly TextLine[]) {
   // a shot may begin with "ext. bus stop"
   const isList = 2 * items.filter(({ text }) => isScreenplayScene(text)).length < items.length
   const isScene: Test = line => isScreenplayScene(line.text) && !(isList && isNumber(line))
-  const others = lines.filter(({ beginning, time }) => !beginning && !time)
+  // "Anna: " may be a person, unless there are bullets, or times as in "Scene 1 (5s)"
+  const areTimed = lines.filter(({ time }) => time).length > 1
+  const mayBeSaid: Test = ({ beginning, label, sign }) =>
+    !beginning || (label?.heading === 'own' && !sign && !areTimed)
+  const others = lines.filter(line => !line.time && mayBeSaid(line))
   const shots = lines.filter(line => (line.beginning || line.time) && !isScene(line)).length
   const isSpeech = (text: string) => SPEECH.test(text) && !FRAMING.test(text)
   const speech = others.filter(({ text }) => isSpeech(simplified(text))).length
