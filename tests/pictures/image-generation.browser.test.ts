@@ -168,6 +168,22 @@ test('a picture is the reference of the next, by wire and by name, and tags foll
       await expect.poll(wires).toBe(count)
       await expect.poll(prompt).toMatch(words)
     }
+
+  // who names only later what was wired before takes back no more than its name
+  await pressKeys(page, 'Control', 'End')
+  for (const key of ['Backspace', 'Backspace'] as const) await page.keyboard.press(key)
+  await page.keyboard.type('in spring')
+  await expect.poll(prompt).toMatch(/at night\s+in spring$/)
+  await pressKeys(page, 'Control', 'Home')
+  await page.keyboard.type('@')
+  await page.waitForSelector('.textNodeMentions')
+  for (const key of ['ArrowDown', 'ArrowDown', 'ArrowDown', 'Enter'] as const) await page.keyboard.press(key)
+  await expect.poll(prompt).toMatch(/^Image 4/)
+  await pressKeys(page, 'Control', 'KeyZ')
+  await expect.poll(prompt).toMatch(/^Image 2/)
+  await pressKeys(page, 'Control', 'KeyZ')
+  await expect.poll(prompt).not.toMatch('spring')
+  expect(await wires()).toBe(4)
 })
 
 async function drawWire(from: ElementHandle, x: number, y: number) {
