@@ -833,6 +833,12 @@ describe('import', () => {
     ['(a fox)\n(snow)', '(a fox) | (snow)'],
     ['All in the rain.\n\n• a bus\n\n• a fox\n\nNo dogs.', 'a bus {All in the rain.} | a fox {No dogs.}'],
     ['0:00-0:05\n\n5-6 men\n\n0:05-0:11\n\nrain', '5s 5-6 men | 6s rain'],
+    [
+      'Church:\n- rings\n- kiss\nParty:\n- cake\n- cab',
+      '[Church:] rings | [Church:] kiss | [Party:] cake | [Party:] cab',
+    ],
+    ['1. rings\n2. kiss\nBring:\n- lights\n- cake', 'rings | kiss {Bring:\nlights\ncake}'],
+    ['Plan 1 (4 s)\nfox\nPlan 2 (3 s)\nsnow', '4s Plan 1 fox | 3s Plan 2 snow'],
     ['- Hall: a fox\n- Roof: snow\n- Hall: a dog', 'Hall: a fox | Roof: snow | Hall: a dog'],
   ])('a list says by itself how it counts: %j', (text, expected) => {
     const { shots } = importStoryboardText(text, 9)

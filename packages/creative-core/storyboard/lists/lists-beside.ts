@@ -1,7 +1,8 @@
 // i18n-ignore-file: these are signs that texts have
 import { headingOf } from '#creative-core/storyboard/column-headings'
 import { isNameOfAll } from '#creative-core/storyboard/surroundings'
-import type { Test, TextLine } from './text-lines.ts'
+import { opensList } from './line-tests.ts'
+import type { TextLine } from './text-lines.ts'
 
 /** From where to where a text lists shots: characters may stand above "Shot list:", and what to bring below "Notes:". */
 export function findFilm(lines: readonly TextLine[]): [start: number, end: number] {
@@ -10,8 +11,6 @@ export function findFilm(lines: readonly TextLine[]): [start: number, end: numbe
   const isBeside = end > start && isOtherList(lines[end]!, lines.slice(start, end), lines.slice(end + 1))
   return [start % lines.length, isBeside ? end : lines.length]
 }
-
-const opensList: Test = ({ text, isFirst }) => isFirst && /^[^:：]{1,40}[:：]$/.test(text)
 
 /** Whether a heading above the last list of a text parts it from the film. Where there are others, these are its scenes. */
 function isOtherList({ text }: TextLine, film: readonly TextLine[], below: readonly TextLine[]) {

@@ -44,7 +44,7 @@ export function readShot(lines: readonly TextLine[], around: ShotRow['texts'], c
     // a second time belongs to the story
     const tellsTime = line.time !== '' && !time
     if (tellsTime) time = line.time
-    const words = tellsTime || !at ? line.name + line.words : line.text
+    const words = tellsTime || !at ? (line.name + line.words).trim() : line.text
     const goesOn = isOpen || (!line.isFirst && !/^[^:：]{1,30}[:：]/.test(words)) // "Mood: sad" doesn't
     if (line.label) tell(line.label, words)
     else if (words && present && present !== description && goesOn) present[1] += (present[1] && '\n') + words

@@ -1,3 +1,4 @@
+import { opensList } from './line-tests.ts'
 import type { Test, TextLine } from './text-lines.ts'
 
 /** A shot with all its lines, or a line outside of shots: where those below it lie, or what is said of all. */
@@ -26,11 +27,14 @@ function findPlaces(lines: readonly TextLine[], isShot: Test): ReadonlySet<TextL
   const names = lines.filter((line, at) => {
     const next = lines[at + 1]
     const isAboveShot = next && isShot(next) && (next.sign || !next.isFirst) // paragraphs have no names
-    return isAboveShot && isOther(line) && !isHeading(line) && line.isFirst && !line.depth
+    const isApart = (line.isFirst && !line.depth) || opensList(line) // right below an item, it would be a part of that
+    return isAboveShot && isOther(line) && !isHeading(line) && isApart
   })
   // where each shot has a line above it, those tell of the shots before
   const areNames =
-    names.length > 1 && names.length < lines.filter(isShot).length && names[0] === lines[top - 1]
+    names.length > 1 &&
+    (names.length < lines.filter(isShot).length || names.every(opensList)) &&
+    names[0] === lines[top - 1]
   return new Set(areNames ? [...headings, ...names] : headings)
 }
 
