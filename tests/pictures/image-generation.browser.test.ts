@@ -128,7 +128,12 @@ test('a picture is the reference of the next, by wire and by name, and tags foll
   await page.waitForSelector('.textNodeMentions ::-p-text(Image node 2)')
   await page.keyboard.press('Enter')
   await expect.poll(prompt).toMatch(/^Image 1\son\sImage 2$/)
-  expect(await page.$$('.vue-flow__edge')).toHaveLength(2)
+  const wires = async () => (await page.$$('.vue-flow__edge')).length
+  expect(await wires()).toBe(2)
+  await pressKeys(page, 'Control', 'KeyZ')
+  await expect.poll(wires).toBe(1)
+  await pressKeys(page, 'Control', 'Shift', 'KeyZ')
+  await expect.poll(wires).toBe(2)
 
   await page.focus('.referenceItem')
   await pressKeys(page, 'Alt', 'ArrowRight')
@@ -152,7 +157,6 @@ test('a picture is the reference of the next, by wire and by name, and tags foll
   await upload()
   await page.waitForSelector('.referenceItem:nth-child(4) img[src^="/api/"]') // before it is stored, it can't go
 
-  const wires = async () => (await page.$$('.vue-flow__edge')).length
   const states = [
     { words: /at night\s+Image 4$/, count: 4 },
     { words: /Image 3\sat night$/, count: 3 },
