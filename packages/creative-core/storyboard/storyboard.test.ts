@@ -838,6 +838,11 @@ describe('import', () => {
       '[Church:] rings | [Church:] kiss | [Party:] cake | [Party:] cab',
     ],
     ['1. rings\n2. kiss\nBring:\n- lights\n- cake', 'rings | kiss {Bring:\nlights\ncake}'],
+    ['1. fox\n2. dog\n\nNotes:\n- rain\n\n3. cat', 'fox | dog {rain} | cat'],
+    [
+      'Shot 1: fox\nShot 2: dog\n\nNotes:\n- Shot 2: a lamp\n- rain',
+      'fox | dog {Notes:\nShot 2: a lamp\nrain}',
+    ],
     ['Plan 1 (4 s)\nfox\nPlan 2 (3 s)\nsnow', '4s Plan 1 fox | 3s Plan 2 snow'],
     ['- Hall: a fox\n- Roof: snow\n- Hall: a dog', 'Hall: a fox | Roof: snow | Hall: a dog'],
   ])('a list says by itself how it counts: %j', (text, expected) => {

@@ -2,7 +2,7 @@
 import { headingOf } from '#creative-core/storyboard/column-headings'
 import { isNameOfAll } from '#creative-core/storyboard/surroundings'
 import { opensList } from './line-tests.ts'
-import type { TextLine } from './text-lines.ts'
+import type { Test, TextLine } from './text-lines.ts'
 
 /** From where to where a text lists shots: characters may stand above "Shot list:", and what to bring below "Notes:". */
 export function findFilm(lines: readonly TextLine[]): [start: number, end: number] {
@@ -14,11 +14,21 @@ export function findFilm(lines: readonly TextLine[]): [start: number, end: numbe
 
 /** Whether a heading above the last list of a text parts it from the film. Where there are others, these are its scenes. */
 function isOtherList({ text }: TextLine, film: readonly TextLine[], below: readonly TextLine[]) {
-  const above = film.filter(({ sign }) => sign)
+  const above = film.filter(({ sign, isNamed }) => sign || isNamed)
   const items = below.filter(({ sign }) => sign)
-  const goesOn = below.some(({ beginning }) => /^(shot|scene|part|name)/.test(beginning))
-  if (above.length < 2 || goesOn || film.some(opensList)) return false
+  if (above.length < 2 || goesOn(film, below) || film.some(opensList)) return false
   const [word = ''] = text.split(/[\s:：]/, 1) // "Tips for filming:"
   const isOfOtherKind = items.length > 1 && above.every(({ beginning }) => beginning !== items[0]!.beginning)
-  return headingOf(word) === 'notes' || isOfOtherKind
+  return [text, word].some(name => headingOf(name) === 'notes') || isOfOtherKind
+}
+
+/** Whether shots are counted on below a heading. "Shot 2: use a lamp" may stand below "Notes:". */
+function goesOn(film: readonly TextLine[], below: readonly TextLine[]) {
+  const isCounted: Test = ({ beginning }) => /^(shot|scene|part|name|number)/.test(beginning)
+  const countOf = ({ sign, text }: TextLine) => Number(/^[^\d(（]*(\d+)/.exec(sign + text)?.[1])
+  const firsts = Map.groupBy(below.filter(isCounted), ({ beginning }) => beginning)
+  return [...firsts].some(([kind, [first]]) => {
+    const last = film.findLast(({ beginning }) => beginning === kind) ?? film.findLast(isCounted)
+    return last ? !(countOf(first!) <= countOf(last)) : kind !== 'number'
+  })
 }
