@@ -27,6 +27,9 @@ export function pasteItems({ state, commands }: Editor, slice: Slice, isWhole: b
     ? column.map(([words]) => item.create(null, paragraph.create(null, words)))
     : list.children.map(({ attrs, content }) => item.create({ ...attrs, checked: !!attrs.checked }, content))
   if (standsAlone || ((isWhole || isColumn) && items.length > 1)) {
+    const isAbove = $from.pos === $to.pos && $from.pos === $from.start(-1) + 1 && $from.parent.childCount > 0
+    // that item keeps its tick
+    if (isAbove) return commands.command(({ tr }) => !!tr.insert($from.before(-1), items).scrollIntoView())
     const empty = item.create(null, paragraph.create())
     if ($from.parentOffset) items.unshift(empty)
     if ($to.parentOffset < $to.parent.content.size && items.at(-1)!.content.size > EMPTY) items.push(empty)

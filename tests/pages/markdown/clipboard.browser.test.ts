@@ -129,6 +129,7 @@ test.each([
   ['- [ ] ‸', '<ul><li><ul><li>Milk</li><li>Eggs</li></ul></li></ul>', '- [ ] Milk\n- [ ] Eggs'],
   ['- ‸Bread\n- Salt‸', TASKS, '- [ ] Milk\n- [x] Eggs'],
   ['- ‸Fresh‸ milk', '- Old', '- Old milk'],
+  ['- [x] ‸Bread', '- Milk', '- [ ] Milk\n- [x] Bread'],
   ['See ‸plan‸', ADDRESS, 'See [plan](https://a.example)'],
   ['See ‸plan‸', `${ADDRESS}<br>雪夜`, 'See https://a.example\n雪夜'],
   ['See ‸https://b.example‸ now', ADDRESS, 'See https://a.example now'],
