@@ -822,10 +822,30 @@ describe('import', () => {
       'Scene 1: Dawn (4s)\n- boots\n- piano\nScene 2: Noon (6s)\n- dog\n- bells',
       '[Scene 1] 4s Dawn boots piano | [Scene 2] 6s Noon dog bells',
     ],
+    ['[Verse 1]\nboots\nhands\n\n[Chorus]\ncrowd\nlights', '[Verse 1] boots hands | [Chorus] crowd lights'],
+    ['[boots]\n“Go!”\n\n[snow]\n“Home.”', '[boots] “Go!” | [snow] “Home.”'],
+    ['Dawn (4s)\nboots\npiano\n\nNoon (6s)\ndog\nbells', '4s Dawn boots piano | 6s Noon dog bells'],
     [
-      '[Verse 1]\nboots\nhands\n\n[Chorus]\ncrowd\nlights',
-      '[[Verse 1]] boots hands | [[Chorus]] crowd lights',
+      '🎬 Scene 1: Dawn\n👢 boots\n🎵 piano\n\n🎬 Scene 2: Noon\n🐕 dog\n🎵 bells',
+      '🎬 Scene 1: Dawn 👢 boots 🎵 piano | 🎬 Scene 2: Noon 🐕 dog 🎵 bells',
     ],
+    [
+      'Scene 1: Dawn\nboots\n\nScene 2: Noon\ndog\n\nTips:\n- light\n- water',
+      '[Scene 1] Dawn boots | [Scene 2] Noon dog {Tips:\nlight\nwater}',
+    ],
+    ['A fox.\nAn owl.\n\nTotal: 9 seconds', 'A fox. | An owl. {Total: 9 seconds}'],
+    ['Reel\n\n# Shot 1\n\nboots\n\nslow\n\n# Shot 2\n\ndog\n\nfast', 'boots slow {Reel} | dog fast'],
+    [
+      'Reel\n\n## Scene 1\n\nboots\n\nslow\n\n## Scene 2\n\ndog',
+      '[Scene 1] boots slow {Reel} | [Scene 2] dog',
+    ],
+    [
+      'Scene 1 (4s)\n- boots\n- slow\n- rain\n\nScene 2 (3s)\n- dog\n- fast\n- bells',
+      '[Scene 1] 4s boots slow rain | [Scene 2] 3s dog fast bells',
+    ],
+    ['0-4s\n- boots\n- slow\n4-7s\n- dog\n- fast', '4s boots slow | 3s dog fast'],
+    ['Dawn (4s)\n\nboots\n\nNoon (3s)\n\ndog', '4s Dawn boots | 3s Noon dog'],
+    ['4s: boots\n\n3s: A fox.\n\n2s: Rain.', '4s boots | 3s A fox. | 2s Rain.'],
     [
       '1. 雪，5秒左右\n2. Sea, 4 secs or so\n3. He waits 5 seconds or so',
       '5s 雪 | 4s Sea | 5s He waits 5 seconds or so',
@@ -1006,6 +1026,8 @@ describe('import', () => {
       'I/E. CAR - DAY',
     ],
     ...['安：你好', '第一集', '1. 港口 日 外\n船来了。', '3-1 日 内 客厅\n\n安：走吧。', '# Only'],
+    '## INT. BAR\n\nRain.\n\nMAN 1\nHello.\n\nMAN 2\nBye.',
+    '第1场 海边 夜 外\n人物：本\n△ 雪\n本：汤？\n本：走。\n风声。\n本：好。\n本：嗯。',
     'Scene 1\nAnna: Dinner!\nBen: Coming!\n\nScene 2\nAnna: Hands?\nBen: Clean!',
   ])('takes %j for a screenplay', text => {
     expect(importStoryboardText(text, 5)).toEqual({ screenplay: text, shots: [], columns: [] })

@@ -1,4 +1,5 @@
 import type { Mark, Marks } from './list-marks.ts'
+import type { Test } from './text-lines.ts'
 import type { TextPart } from './text-parts.ts'
 
 type Trait = {
@@ -12,7 +13,7 @@ type Trait = {
 
 /** A shot's own name, or when it begins and ends, tells more than what may as well stand within one. */
 const traits = {
-  shot: { weight: 4, isName: true },
+  shot: { weight: 12, isName: true },
   scene: { weight: 4, fits: 'places' },
   range: { weight: 3 },
   number: { weight: 2, isName: true },
@@ -31,14 +32,17 @@ const traitOf = (mark: Mark): Trait => traits[mark.split(' ')[0] as keyof typeof
 /** How much alike the shots of a reading are, from 0 to 1: in how many of them each mark stands as often as usual. */
 export function likeness(parts: readonly TextPart[], marks: Marks) {
   const shots = parts.filter(({ role }) => role === 'shot')
+  if (losesTimes(parts)) return 0
   let [alike, all] = [0, 0]
   for (const [mark, marked] of marks) {
     const { weight, isName } = traitOf(mark)
     const inShots = shots.map(({ lines }) => lines.filter(line => marked.has(line)))
     const usual = usualCount(mark, inShots[0]!)
-    const regular = inShots.filter(
-      (found, at) => found.length === usual && (!isName || found[0] === shots[at]!.lines[0]),
-    )
+    const regular = inShots.filter((found, at) => {
+      const isBelow = found.length > 0 && found[0] !== shots[at]!.lines[0]
+      if (mark === 'plain' && isBelow) return true // one "Scene 1" may have more paragraphs than another
+      return found.length === usual && !(isName && isBelow)
+    })
     const misfits = findMisfits(parts, mark).filter(({ lines }) => marked.has(lines[0]!))
     // "Scene 1 (4s)" may stand above several bullets, as all others do
     const isDetailed =
@@ -52,6 +56,19 @@ export function likeness(parts: readonly TextPart[], marks: Marks) {
   return alike / all
 }
 
+/** Whether a reading parts shots from the times that are told for them. */
+function losesTimes(parts: readonly TextPart[]) {
+  // "0-4s" and "4-8s" stand above bullets, and not below the last one before
+  const isAboveNext = ({ lines }: TextPart) =>
+    lines.length > 1 && /^(bullet|detail)$/.test(lines[0]!.beginning) && isTimeAlone(lines.at(-1)!)
+  // "Dawn (4s)" and "Noon (6s)" stand above what belongs to them, if that has no times of its own
+  const timed = parts.filter(({ role, lines }) => role !== 'note' && lines.some(({ time }) => time))
+  const areAbove = timed.length > 1 && timed.every(({ role }) => role === 'place')
+  return areAbove || parts.some(isAboveNext)
+}
+
+const isTimeAlone: Test = ({ time, words }) => time !== '' && !words
+
 /** Once, but where nothing marks them, each shot may have a second line. */
 function usualCount(mark: Mark, [, second, third]: TextPart['lines']) {
   return mark === 'plain' && second && !second.isFirst && !third ? 2 : 1
@@ -61,8 +78,9 @@ function usualCount(mark: Mark, [, second, third]: TextPart['lines']) {
 function findMisfits(parts: readonly TextPart[], mark: Mark) {
   const { fits } = traitOf(mark)
   const top = parts.findIndex(({ role }) => role === 'shot')
+  const areNamed = /^(shot|scene|part)$/.test(parts[top]!.lines[0]!.beginning) // a title may stand above
   return parts.filter(({ role, lines }, at) => {
-    const isTitle = fits === 'top' && at < top && !lines[0]!.beginning
+    const isTitle = (fits === 'top' || (mark === 'plain' && areNamed)) && at < top && !lines[0]!.beginning
     const isName = fits === 'places' && role === 'place' && parts[at + 1]?.role !== 'place'
     const isOfPlace = mark === 'plain' && parts[at - 1]?.role === 'place' // "All of it in the rain."
     return role !== 'shot' && !isTitle && !isName && !isOfPlace

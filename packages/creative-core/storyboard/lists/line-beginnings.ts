@@ -32,9 +32,6 @@ export type BegunLine = WrittenLine &
     isPlace: boolean
   }
 
-/** "[Verse 1]" and "== Morning ==" */
-const FRAMED = /^[【[][^】\]]*[】\]]$/
-
 /** Whatever the lines of a list begin with, they begin alike. */
 export function withBeginnings(lines: readonly WrittenLine[]): BegunLine[] {
   const texts = lines.map(({ text }) => text)
@@ -62,7 +59,7 @@ export function withBeginnings(lines: readonly WrittenLine[]): BegunLine[] {
       ? (`label ${simplified(label.name).toLowerCase()}` as const)
       : beginningOf({ ...line, depth })
     const name = known ? undefined : names.get(line.words)
-    const isTitle = line.isHeading || known === 'part' || isSceneHeading(line.text) || FRAMED.test(line.text)
+    const isTitle = line.isHeading || known === 'part' || isSceneHeading(line.text)
     return {
       ...line,
       depth,

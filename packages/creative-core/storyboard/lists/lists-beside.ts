@@ -14,7 +14,7 @@ export function findFilm(lines: readonly TextLine[]): [start: number, end: numbe
 
 /** Whether a heading above the last list of a text parts it from the film. Where there are others, these are its scenes. */
 function isOtherList({ text }: TextLine, film: readonly TextLine[], below: readonly TextLine[]) {
-  const above = film.filter(({ sign, isNamed }) => sign || isNamed)
+  const above = film.filter(({ sign, beginning, time }) => sign || beginning || time)
   const items = below.filter(({ sign }) => sign)
   if (above.length < 2 || goesOn(film, below) || film.some(opensList)) return false
   const [word = ''] = text.split(/[\s:：]/, 1) // "Tips for filming:"

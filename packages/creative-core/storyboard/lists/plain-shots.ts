@@ -7,16 +7,17 @@ import { withoutRemarks, withoutTitle } from './titles-and-remarks.ts'
 /** The first lines of shots that nothing marks: each is a paragraph, or a line of a list. */
 export function findPlainShots(lines: readonly TextLine[]): TextLine[] {
   if (areWhole(lines.flatMap(({ time }) => time || []))) return [] // the times leave no room for other shots
-  // "[Verse 1]" is no part of the paragraph below it
+  // "INT. BAR" is no part of the paragraph below it
   const isHeading = (line?: TextLine) => line?.isPlace && !line.beginning
   const isStart = (line: TextLine, at: number) => line.isFirst || isHeading(line) || isHeading(lines[at - 1])
   const starts = lines.flatMap((line, at) => (isStart(line, at) || !at ? at : []))
-  const paragraphs = withoutTitle(starts.map((start, at) => lines.slice(start, starts[at + 1])))
+  const all = starts.map((start, at) => lines.slice(start, starts[at + 1]))
+  const paragraphs = withoutTitle(all.filter(([first]) => !first!.label)) // "Total: 15s" is none
   const plain = paragraphs.filter(isPlain)
 
   const long = plain.filter(({ length }) => length > 1)
   const lists = paragraphs.length > 1 ? long.filter(isList) : plain.filter(lines => !isWrapped(lines))
-  const areLists = lists.length > 0 && 2 * lists.length >= long.length
+  const areLists = lists.length > 0 && 2 * lists.length >= long.length && !areHeaded(long)
   const shots = areLists ? lists.flatMap(itemsOf) : plain
   return withoutRemarks(shots, lines).map(([first]) => first!)
 }
@@ -26,6 +27,18 @@ function isPlain([first, ...others]: readonly TextLine[]) {
   const isMarked: Test = ({ isPlace, beginning }) => isPlace || !/^(name .*|picture .*|)$/.test(beginning)
   const isTimeAlone = first!.time && !first!.name && !first!.words // stands above its shot
   return !isTimeAlone && !isMarked(first!) && !others.some(line => isMarked(line) && !line.label)
+}
+
+/** "Opening (5s)", "🎬 Opening" or "[Opening]" stands above what is seen: all first lines are marked so, and no others. */
+function areHeaded(paragraphs: readonly (readonly TextLine[])[]) {
+  const heads = paragraphs.map(([first]) => first!)
+  const others = paragraphs.flatMap(lines => lines.slice(1))
+  const marks: Test[] = [
+    ({ time }) => time !== '',
+    ({ text }) => /^[【[].*[】\]]$/.test(text),
+    ({ beginning }) => beginning !== '' && beginning === heads[0]!.beginning,
+  ]
+  return heads.length > 1 && marks.some(isMarked => heads.every(isMarked) && !others.some(isMarked))
 }
 
 const isList = (lines: readonly TextLine[]) =>

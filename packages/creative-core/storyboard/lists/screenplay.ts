@@ -19,10 +19,12 @@ export function isScreenplay(lines: readonly TextLine[]) {
   const isScene: Test = line => isScreenplayScene(line.text) && !(isList && isNumber(line))
   // "Anna: " may be a person, unless there are bullets, or times as in "Scene 1 (5s)"
   const areTimed = lines.filter(({ time }) => time).length > 1
-  const mayBeSaid: Test = ({ beginning, label, sign }) =>
-    !beginning || (label?.heading === 'own' && !sign && !areTimed)
-  const others = lines.filter(line => !line.time && mayBeSaid(line))
-  const shots = lines.filter(line => (line.beginning || line.time) && !isScene(line)).length
+  const isOwn: Test = ({ label, sign }) => label?.heading === 'own' && !sign && !areTimed
+  const others = lines.filter(line => !line.time && (!line.beginning || isOwn(line)))
+  // "MAN 1" and "MAN 2" are people
+  const shots = lines.filter(
+    line => (line.sign || line.time || line.label) && !isOwn(line) && !isScene(line),
+  ).length
   const isSpeech = (text: string) => SPEECH.test(text) && !FRAMING.test(text)
   const speech = others.filter(({ text }) => isSpeech(simplified(text))).length
   const isPlay: Test = line => isScene(line) && (line.isHeading ? !shots : 2 * shots <= lines.length)

@@ -8,7 +8,9 @@ export function withoutTitle(paragraphs: readonly Lines[]) {
   const [title = [], ...others] = paragraphs
   const isText = (lines: Lines) => lines.length > 1 || (others.length > 1 && isSentence(lines[0]!))
   const isTitle = title.length === 1 && !isSentence(title[0]!) && others.length > 0 && others.every(isText)
-  return isTitle ? others : paragraphs
+  const isTimed = (lines: Lines) => lines[0]!.time !== ''
+  const isShot = isTitle && isTimed(title) && others.some(isTimed)
+  return isTitle && !isShot ? others : paragraphs
 }
 
 /** Where nothing marks shots, a title and a "Thanks!" look like one. What the shots tell besides sets them apart. */
@@ -27,6 +29,13 @@ export function withoutRemarks(shots: readonly Lines[], lines: Lines) {
 
   // above the first time stands a title, and below the last one a sentence that alone has none is a remark
   const isTimed = (shot: Lines) => shot.some(({ time }) => time)
+  const timed = shots.filter(isTimed)
+  // "Opening (5s)" stands above the paragraphs that tell what is seen
+  const isAboveOther = (shot: Lines) => {
+    const next = shots[shots.indexOf(shot) + 1]
+    return next?.[0]!.isFirst && !isTimed(next)
+  }
+  if (timed.length > 1 && timed.every(isAboveOther)) return timed
   if (!areMost(shots, isTimed)) return shots
   const film = shots.slice(shots.findIndex(shot => isTimed(shot) || shot[0]!.beginning))
   const others = film.filter(shot => !isTimed(shot))
