@@ -844,6 +844,14 @@ describe('import', () => {
       '[Scene 1] 4s boots slow rain | [Scene 2] 3s dog fast bells',
     ],
     ['0-4s\n- boots\n- slow\n4-7s\n- dog\n- fast', '4s boots slow | 3s dog fast'],
+    [
+      '0:00-0:04\nboots\n\n0:04-0:07\ndog\n\n# Notes\n- light\n- water',
+      '4s boots | 3s dog {Notes\nlight\nwater}',
+    ],
+    [
+      'Reel\n\nIt snows.\n\nScene 1: Dawn\nboots\n\nScene 2: Noon\ndog\n\n#snow #fox',
+      '[Scene 1] Dawn boots {Reel\nIt snows.} | [Scene 2] Noon dog {#snow #fox}',
+    ],
     ['Dawn (4s)\n\nboots\n\nNoon (3s)\n\ndog', '4s Dawn boots | 3s Noon dog'],
     ['4s: boots\n\n3s: A fox.\n\n2s: Rain.', '4s boots | 3s A fox. | 2s Rain.'],
     [

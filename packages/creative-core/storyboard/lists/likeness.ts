@@ -79,10 +79,17 @@ function findMisfits(parts: readonly TextPart[], mark: Mark) {
   const { fits } = traitOf(mark)
   const top = parts.findIndex(({ role }) => role === 'shot')
   const areNamed = /^(shot|scene|part)$/.test(parts[top]!.lines[0]!.beginning) // a title may stand above
+  const areAboveShots = findThoseAboveShots(parts)
   return parts.filter(({ role, lines }, at) => {
     const isTitle = (fits === 'top' || (mark === 'plain' && areNamed)) && at < top && !lines[0]!.beginning
-    const isName = fits === 'places' && role === 'place' && parts[at + 1]?.role !== 'place'
+    const isName = fits === 'places' && areAboveShots.has(parts[at]!)
     const isOfPlace = mark === 'plain' && parts[at - 1]?.role === 'place' // "All of it in the rain."
     return role !== 'shot' && !isTitle && !isName && !isOfPlace
   })
+}
+
+/** The places that have shots, also below "All of it in the rain." */
+function findThoseAboveShots(parts: readonly TextPart[]) {
+  const others = parts.filter(({ role }) => role !== 'note')
+  return new Set(others.filter(({ role }, at) => role === 'place' && others[at + 1]?.role === 'shot'))
 }

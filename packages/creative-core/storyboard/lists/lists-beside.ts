@@ -7,7 +7,7 @@ import type { Test, TextLine } from './text-lines.ts'
 /** From where to where a text lists shots: characters may stand above "Shot list:", and what to bring below "Notes:". */
 export function findFilm(lines: readonly TextLine[]): [start: number, end: number] {
   const start = lines.findIndex(({ text }) => isNameOfAll(text)) + 1
-  const end = lines.findLastIndex(opensList)
+  const end = lines.findLastIndex(isAbove)
   const isBeside = end > start && isOtherList(lines[end]!, lines.slice(start, end), lines.slice(end + 1))
   return [start % lines.length, isBeside ? end : lines.length]
 }
@@ -16,11 +16,18 @@ export function findFilm(lines: readonly TextLine[]): [start: number, end: numbe
 function isOtherList({ text }: TextLine, film: readonly TextLine[], below: readonly TextLine[]) {
   const above = film.filter(({ sign, beginning, time }) => sign || beginning || time)
   const items = below.filter(({ sign }) => sign)
-  if (above.length < 2 || goesOn(film, below) || film.some(opensList)) return false
-  const [word = ''] = text.split(/[\s:：]/, 1) // "Tips for filming:"
+  if (above.length < 2 || goesOn(film, below) || film.some(isAbove)) return false
   const isOfOtherKind = items.length > 1 && above.every(({ beginning }) => beginning !== items[0]!.beginning)
-  return [text, word].some(name => headingOf(name) === 'notes') || isOfOtherKind
+  return namesNotes(text) || isOfOtherKind
 }
+
+/** "Party:", "Notes" or "# Tips for filming" */
+const isAbove: Test = line =>
+  opensList(line) ||
+  (line.isHeading ? namesNotes(line.text) : line.isFirst && !line.sign && headingOf(line.text) === 'notes')
+
+const namesNotes = (text: string) =>
+  [text, ...text.split(/[\s:：]/, 1)].some(name => headingOf(name) === 'notes')
 
 /** Whether shots are counted on below a heading. "Shot 2: use a lamp" may stand below "Notes:". */
 function goesOn(film: readonly TextLine[], below: readonly TextLine[]) {

@@ -1,5 +1,5 @@
 import { areMost, isSentence } from './line-tests.ts'
-import type { TextLine } from './text-lines.ts'
+import type { Test, TextLine } from './text-lines.ts'
 
 type Lines = readonly TextLine[]
 
@@ -39,6 +39,7 @@ export function withoutRemarks(shots: readonly Lines[], lines: Lines) {
   if (!areMost(shots, isTimed)) return shots
   const film = shots.slice(shots.findIndex(shot => isTimed(shot) || shot[0]!.beginning))
   const others = film.filter(shot => !isTimed(shot))
-  const isRemark = others.length === 1 && others[0] === film.at(-1) && isSentence(others[0]![0]!)
+  const saysMore: Test = line => isSentence(line) || /^#\p{L}/u.test(line.text) // "#coffee #morning"
+  const isRemark = others.length === 1 && others[0] === film.at(-1) && saysMore(others[0]![0]!)
   return isRemark ? film.slice(0, -1) : film
 }
