@@ -852,6 +852,10 @@ describe('import', () => {
       'Reel\n\nIt snows.\n\nScene 1: Dawn\nboots\n\nScene 2: Noon\ndog\n\n#snow #fox',
       '[Scene 1] Dawn boots {Reel\nIt snows.} | [Scene 2] Noon dog {#snow #fox}',
     ],
+    [
+      '# Scene 1\n\nboots\n\nslow\n\n# Scene 2\n\ndog\n\nfast\n\n#snow #fox',
+      '[Scene 1] boots slow | [Scene 2] dog fast {#snow #fox}',
+    ],
     ['Dawn (4s)\n\nboots\n\nNoon (3s)\n\ndog', '4s Dawn boots | 3s Noon dog'],
     ['4s: boots\n\n3s: A fox.\n\n2s: Rain.', '4s boots | 3s A fox. | 2s Rain.'],
     [

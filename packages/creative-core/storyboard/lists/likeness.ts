@@ -78,13 +78,14 @@ function usualCount(mark: Mark, [, second, third]: TextPart['lines']) {
 function findMisfits(parts: readonly TextPart[], mark: Mark) {
   const { fits } = traitOf(mark)
   const top = parts.findIndex(({ role }) => role === 'shot')
-  const areNamed = /^(shot|scene|part)$/.test(parts[top]!.lines[0]!.beginning) // a title may stand above
+  const areNamed = /^(shot|scene|part)$/.test(parts[top]!.lines[0]!.beginning)
   const areAboveShots = findThoseAboveShots(parts)
   return parts.filter(({ role, lines }, at) => {
-    const isTitle = (fits === 'top' || (mark === 'plain' && areNamed)) && at < top && !lines[0]!.beginning
+    const isTitle = fits === 'top' && at < top && !lines[0]!.beginning
+    const isRemark = mark === 'plain' && areNamed && role === 'note' // "Thanks!" below "Scene 3"
     const isName = fits === 'places' && areAboveShots.has(parts[at]!)
     const isOfPlace = mark === 'plain' && parts[at - 1]?.role === 'place' // "All of it in the rain."
-    return role !== 'shot' && !isTitle && !isName && !isOfPlace
+    return role !== 'shot' && !isTitle && !isRemark && !isName && !isOfPlace
   })
 }
 
