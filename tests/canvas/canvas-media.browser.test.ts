@@ -316,7 +316,10 @@ test('an input for pictures takes the wire of a picture, and none of a text', as
   expect(await wires()).toBe(0)
   // the view may still move to what was dropped last
   await expect.poll(() => draw('wide.jpg', 'camera.jpg').then(wires)).toBe(1)
-  // Delete is for what is selected, wherever the wire began
+  // Delete is for what is selected, wherever a wire was begun since
+  await page.click('.vue-flow__node:last-child .node-title')
+  await page.waitForSelector('.vue-flow__node:last-child.selected')
+  await draw('notes.txt', 'camera.jpg')
   await page.keyboard.press('Delete')
   await pollNodes().toEqual({ 'wide.jpg': '2.0 stored', 'notes.txt': 'Some notes' })
 })
