@@ -4,8 +4,8 @@ import { isThere, isCommand, loseField, place, setPlace, textFieldOf } from './u
 // Agents, results that arrive and pasted nodes change what the page shows while somebody writes in it. Whoever was typing
 // goes on typing. Where their field has to go, their keys go nowhere until they press something.
 
-/** When the user last wrote in their field. */
-let wroteAt = -Infinity
+/** In which field the user last wrote, and when. */
+let latest: { field?: HTMLElement; at: number } = { at: -Infinity }
 /** How much is being done just now that the user hasn't asked for at the keyboard. */
 let others = 0
 /** The user's last key, for as long as what it opens may take the focus. */
@@ -31,10 +31,15 @@ export const isWriting = () => place.field !== undefined && isWritingIn(document
 
 export const inUsersHands = () => failure('画布正在进行手动操作，请结束拖动或编辑后重试', 409)
 
+/** Whether somebody is in the middle of writing there. Who has only clicked into a finished text isn't. */
+export function isBusyIn(element: Element | null) {
+  const isLatest = latest.field === place.field && performance.now() - latest.at <= PAUSE_MS
+  return isWritingIn(element) && isLatest && !isEmpty(place.field!)
+}
+
 /** Refuses an agent what would take words or keys from whoever writes there, and can wait until they pause. */
 export function assertNobodyWrites(element: Element | null = document.body) {
-  const hasPaused = performance.now() - wroteAt > PAUSE_MS
-  if (isWritingIn(element) && !hasPaused && !isEmpty(place.field!)) throw inUsersHands()
+  if (isBusyIn(element)) throw inUsersHands()
 }
 
 /** What was written there has been sent, or nothing has been yet. */
@@ -91,8 +96,11 @@ function keepFocus({ target }: FocusEvent) {
   else taker.blur() // an editor that is still being loaded asks for the focus only if its place has it
 }
 
+const noteWriting = ({ target }: Event) =>
+  void (latest = { field: textFieldOf(target as Element), at: performance.now() })
+
 if (globalThis.document) {
   addEventListener('keydown', letLead, { capture: true })
-  addEventListener('input', () => (wroteAt = performance.now()), { capture: true })
+  addEventListener('input', noteWriting, { capture: true })
   addEventListener('focusin', keepFocus, { capture: true })
 }

@@ -8,8 +8,17 @@ export {
   byTypist,
   closeField,
   inUsersHands,
+  isBusyIn,
   isLeftAlone,
   isWriting,
 } from './beside-typist.ts'
 export { isForCanvas } from './is-for-canvas.ts'
-export { hasSteppedTo, loseField, turnToCanvas, turnToPanel, undoDirection, usesSteps } from './user-place.ts'
+export {
+  hasSteppedTo,
+  isInChat,
+  loseField,
+  turnToCanvas,
+  turnToPanel,
+  undoDirection,
+  usesSteps,
+} from './user-place.ts'

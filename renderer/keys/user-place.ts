@@ -33,6 +33,9 @@ export const isThere = (element: Element | undefined) =>
 /** Somebody else has taken away the field in which the user types, and they may go on for a while. */
 export const hasLostField = () => place.field !== undefined && document.activeElement === document.body
 
+/** They have last pressed or written something in the chat, which they may have closed since. */
+export const isInChat = () => !!place.panel?.closest('#agentPanel')
+
 /** They have opened a panel, and are in it before they press anything there. */
 export const turnToPanel = (inside: Element) =>
   setPlace({ ...place, panel: inside.closest<HTMLElement>(PANEL) ?? undefined })

@@ -247,7 +247,7 @@ test('what an agent replaces comes back by undo, and lies in the trash once the 
   await press('Canvas')
 })
 
-test('a name that the user has begun to type keeps no agent on this canvas, nor does a search in the chat', async () => {
+test('a name that the user has begun to type keeps no agent on this canvas, nor does a search in the chat or a finished text', async () => {
   await goOn()
   const [{ canvasId }] = (await agent.call('getAppState')).connections
   await press('New canvas')
@@ -263,14 +263,22 @@ test('a name that the user has begun to type keeps no agent on this canvas, nor 
   await app.page.locator('.conversation-history input').click()
   await app.page.keyboard.type('fox')
   await agent.call('selectNodes', { nodeIds: [] })
-  await agent.call('switchPanel', { panel: 'document' })
+
+  // nor does a finished text that the user has only clicked into since
+  const { node } = await agent.call('addNode', note('Done'))
+  await agent.call('nodeTools', { nodeId: node.id, name: 'node:setText', args: { text: 'All is said.' } })
+  await app.page.locator(`[data-id="${node.id}"]`).click({ count: 2 })
+  await app.page.locator(`[data-id="${node.id}"] [role=textbox]:focus`).click()
+  await agent.call('workspaceFiles', { action: 'writeText', path: 'asked.md', content: '' })
+  await agent.call('openDocument', { path: 'asked.md' })
+  await app.page.waitForSelector('.canvas:not([inert])', { hidden: true })
 })
 
 test('agents leave the user in their document, and change no canvas that the user has opened meanwhile', async () => {
   await goOn()
   await agent.call('workspaceFiles', { action: 'writeText', path: 'mine.md', content: 'Mine: ' })
   await agent.call('openDocument', { path: 'mine.md' })
-  const text = await app.page.waitForSelector('[contenteditable=true]')
+  const text = await app.page.waitForSelector('.document-panel [contenteditable=true]')
   await text!.click()
   const sentence = 'all that is typed stays here'
   const typing = app.page.keyboard.type(sentence, { delay: 20 })

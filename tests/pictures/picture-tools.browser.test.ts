@@ -152,6 +152,22 @@ test('who writes on the canvas while a picture is made goes on writing', async (
   await desk.call('photo', 'applyImageGeometry', { turns: 1 })
   await page.keyboard.press('Delete') // is for what was chosen
   await page.waitForSelector('[data-id=note]', { hidden: true })
+
+  await desk.focus('photo')
+  await page.evaluate(() => (document.activeElement as HTMLElement).blur()) // as a press on one of its tools ends
+  await desk.call('photo', 'applyImageGeometry', { turns: 1 })
+  await page.waitForSelector('[data-id=photo].selected')
+
+  // who has turned from the picture to the chat is led to what was asked for there
+  await page.evaluate(() => {
+    const chat =
+      '<aside id="agentPanel" data-keys="all"><input style="position: fixed; top: 0; z-index: 99"></aside>'
+    document.body.insertAdjacentHTML('beforeend', chat)
+  })
+  await page.locator('#agentPanel input').click()
+  await desk.call('photo', 'applyImageGeometry', { turns: 1 })
+  await page.waitForSelector('.vue-flow__node.selected:not([data-id=photo])')
+  await page.evaluate(() => document.querySelector('#agentPanel')!.remove())
 })
 
 test('a tool whose code doesn’t arrive leaves the picture as it was, and opens at the next try', async () => {

@@ -6,6 +6,7 @@ import { canvasBars } from '#renderer/canvas/core/graph/canvas-bars'
 import { freeHorizontalLanes } from '#renderer/canvas/core/graph/free-lanes'
 import { waitForNodeBody } from '#renderer/canvas/core/node/node-bodies'
 import type { Box } from '#renderer/canvas/core/graph/box'
+import { isInChat } from '#renderer/keys'
 import { TEXT_ENTRY } from '#renderer/kit'
 import { isEditingBeside } from './open-editors.ts'
 
@@ -21,7 +22,7 @@ export type ShowOptions = {
   duration?: number
   /** Room for a panel that is yet to open below them, in pixels of the screen. */
   panelHeight?: number
-  /** Whoever has chosen something keeps it: their next key is for that. */
+  /** Who has asked for it in the chat is led there; who is at work on the canvas keeps what they have chosen. */
   byAgent?: boolean
   /** What a tool has laid around them, which is to be seen in their place. It wants no toolbar above it. */
   frame?: Box
@@ -53,10 +54,14 @@ export async function showMade(
 ) {
   await nextTick() // the tool's own fields are gone
   if (isEditingBeside(graph, madeBy)) return
-  if (options?.byAgent && graph.getSelectedNodes.value.length) return showToUser(graph, nodeIds)
+  if (options?.byAgent && hasChosen(graph, madeBy)) return showToUser(graph, nodeIds)
   const field = document.activeElement?.closest(TEXT_ENTRY)
   if (!field || !graph.vueFlowRef.value?.contains(field)) await showNodes(graph, nodeIds, options)
 }
+
+/** Whether the user goes on with a selected node: with the one that an agent works at, unless they are in the chat. */
+const hasChosen = (graph: CanvasGraph, madeBy: string) =>
+  graph.getSelectedNodes.value.some(({ id }) => id !== madeBy || !isInChat())
 
 /**
  * Brings what agents have made into view, unless the user is at work on the canvas. It isn't selected: that would take

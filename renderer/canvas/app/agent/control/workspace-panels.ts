@@ -3,7 +3,7 @@ import { canvasSchemas, type CanvasToolArguments, type PanelToolName } from '#co
 import { failure } from '#contracts/errors'
 import { recordOf, type JsonRecord } from '#contracts/json'
 import { parseToolArguments } from '#renderer/canvas/node-kit/functions/tool-arguments'
-import { assertNobodyWrites, isLeftAlone } from '#renderer/keys'
+import { assertNobodyWrites, isBusyIn } from '#renderer/keys'
 import { waitFor } from './wait-for.ts'
 
 export type WorkspacePanel = 'canvas' | 'document'
@@ -46,7 +46,7 @@ export async function callPanelTool(
   signal.throwIfAborted()
   // what was refused, or has found nothing to do, leaves the user where they are; so does all of it while they write there
   const hasActed = name !== 'getDocument' && recordOf(answer).closedViews !== 0
-  if (hasActed && !isLeftAlone(makingWay()) && !(await panels.switchTo('document')))
+  if (hasActed && !isBusyIn(makingWay()) && !(await panels.switchTo('document')))
     throw failure('文档面板无法打开', 409)
   return name === 'openDocument' ? documents.getDocument({}, signal) : answer
 }
