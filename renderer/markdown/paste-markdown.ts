@@ -1,6 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import { Fragment, Slice, type Mark, type Node as EditorNode, type Schema } from '@tiptap/pm/model'
-import { TextSelection, type EditorState, type Selection } from '@tiptap/pm/state'
+import type { EditorState, Selection } from '@tiptap/pm/state'
 import { CellSelection } from '@tiptap/pm/tables'
 import { SENTENCE_SIGN } from './east-asian-marks.ts'
 import { readEditorBlocks } from './editor-document.ts'
@@ -29,11 +29,11 @@ export function pasteMarkdown(editor: Editor, data: DataTransfer | null, path: s
   return text !== '' && insertMarkdown(editor, followedText(text, data, path), copied)
 }
 
-/** An address becomes the link of the words that it is pasted over, but another one gives way to it. */
+/** An address becomes the link of the words or the picture that it is pasted over, but another one gives way to it. */
 function pasteAddress(editor: Editor, slice: Slice) {
   const { selection } = editor.state
   const href = addressIn(slice)
-  const isInLine = selection instanceof TextSelection && selection.$from.sameParent(selection.$to)
+  const isInLine = selection.$from.parent.isTextblock && selection.$from.sameParent(selection.$to)
   if (!href || !isInLine || selection.empty) return false
   return addressIn(selection.content())
     ? insertMarkdown(editor, href, href)

@@ -231,6 +231,18 @@ test.each([
   expect(copied).toBe(words)
 })
 
+test('an address that is pasted over a picture becomes its link', async () => {
+  const became = await page.evaluate(html => {
+    const { editor } = window.edit('![den](a.png)')
+    editor.commands.setNodeSelection(1)
+    const clipboardData = new DataTransfer()
+    clipboardData.setData('text/html', html)
+    editor.view.dom.dispatchEvent(new ClipboardEvent('paste', { clipboardData, cancelable: true }))
+    return window.written
+  }, ADDRESS)
+  expect(became).toBe('[![den](a.png)](https://a.example)')
+})
+
 test('an item that was chosen as a whole is copied as markdown', async () => {
   const copied = await page.evaluate(() => {
     const { editor } = window.edit('- [x] Fox\n- [ ] Owl')
