@@ -253,15 +253,25 @@ test('the nodes of a deleted shot leave their names to the shot that has its num
 
 test('a portrait that its node has made anew has its character’s name, unless the first one is still shown', () => {
   const first = pictureOf('assets/maker/order-0')
-  const second = { ...pictureOf('assets/maker/second'), id: 'maker' }
+  const anew = pictureOf('assets/maker/second')
+  const second = { ...anew, id: 'maker', data: { ...anew.data, label: '图片节点 2' } }
+  const description = 'an old baker'
   const namesOf = (saved: string, ...nodes: object[]) => {
-    const anselm = { name: 'Anselm', images: [{ path: `assets/maker/${saved}.png` }] } as Character
+    const anselm = {
+      name: 'Anselm',
+      description,
+      images: [{ path: `assets/maker/${saved}.png` }],
+    } as Character
     return namedMedia(nodes as GraphNode[], [anselm]).map(({ label }) => label)
   }
   expect(namesOf('order-0', second)).toEqual(['Anselm'])
-  expect(namesOf('order-0', second, first)).toEqual(['assets/maker/second', 'Anselm'])
+  expect(namesOf('order-0', second, first)).toEqual(['图片节点 2', 'Anselm'])
+  // the user has named it after somebody else, or its shot tells of others
+  const named = (label: string, prompt: string) => ({ ...second, data: { ...second.data, label, prompt } })
+  expect(namesOf('order-0', named('Berta', 'an old queen'))).toEqual(['Berta'])
+  expect(namesOf('order-0', named('Hero', 'an old baker, laughing'))).toEqual(['Anselm'])
   // he stood beside the one that the node shows
-  expect(namesOf('order-1', second)).toEqual(['assets/maker/second'])
+  expect(namesOf('order-1', second)).toEqual(['图片节点 2'])
 })
 
 test('a film stays with its shots whatever is chosen for others, and is found again after all ways round', async () => {

@@ -1,11 +1,28 @@
 import { nodeOf } from '#contracts/workspace/project-layout'
+import { wordsOf } from '#creative-core/storyboard/known-shots'
 import type { CanvasMediaSource } from '#creative-core/storyboard/storyboard-assets'
 import type { GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
+import { findNodeKind } from '#renderer/canvas/core/kinds/node-kinds'
 import { canvasMediaSources, outputMedia } from '#renderer/canvas/core/ports/media-sources'
+import { describeCharacter } from '#renderer/canvas/node-kit/characters/character-nodes'
 import type { Character } from '#renderer/characters'
+import { translateUi } from '#renderer/i18n'
 
 /** Of several results, only the first is shown by the node that made them, and the others may be other people. */
 const FURTHER_RESULT = /-[1-9]\d?\.\w+$/
+
+/** Whether a node that has made a portrait anew still shows that person, and wasn't used for somebody else. */
+function stillShows({ name, description = '' }: Character, node: GraphNode) {
+  const { label = '', prompt } = node.data
+  const unnumbered = (text: string) => text.replace(/ \d+$/, '')
+  const tellsOfThem = `${label} ${String(prompt)}`.toLowerCase().includes(name.toLowerCase())
+  const kind = findNodeKind(node.type) // none while its plug-in is off
+  const isUnnamed = [kind?.name, kind?.label].some(own => own && translateUi(own) === unnumbered(label))
+  // what they were saved with is their description
+  const [then, now] = [wordsOf(description), wordsOf(describeCharacter(node))]
+  const hasSamePrompt = then.size > 0 && (then.isSubsetOf(now) || now.isSubsetOf(then))
+  return tellsOfThem || isUnnamed || hasSamePrompt
+}
 
 /**
  * The canvas's media by the names that people know: a picture of a character is called after them, with a number where
@@ -19,13 +36,15 @@ export function namedMedia(nodes: readonly GraphNode[], characters: readonly Cha
   )
   const byId = new Map(nodes.map(node => [node.id, node]))
   // a portrait that its node has made anew is still theirs, unless the first one lies beside it
-  for (const [path, name] of [...names]) {
-    const maker = FURTHER_RESULT.test(path) ? undefined : byId.get(nodeOf(path) ?? '')
-    const url = outputMedia(maker)?.url
-    const isFirst = (node: GraphNode) =>
-      outputMedia(node)?.url === path && node.data.copiedWith === maker?.data.copiedWith
-    if (url && nodeOf(url) === maker?.id && !names.has(url) && !nodes.some(isFirst)) names.set(url, name)
-  }
+  for (const character of characters)
+    for (const { path } of character.images) {
+      const maker = FURTHER_RESULT.test(path) ? undefined : byId.get(nodeOf(path) ?? '')
+      const url = outputMedia(maker)?.url
+      if (!maker || !url || nodeOf(url) !== maker.id || names.has(url)) continue
+      const isFirst = (node: GraphNode) =>
+        outputMedia(node)?.url === path && node.data.copiedWith === maker.data.copiedWith
+      if (stillShows(character, maker) && !nodes.some(isFirst)) names.set(url, names.get(path)!)
+    }
   const sources = canvasMediaSources(nodes).map(source => ({
     ...source,
     label: source.label.replace(/\.(png|jpe?g|webp|gif|avif)$/i, ''),
