@@ -2,7 +2,7 @@ import { Editor } from '@tiptap/core'
 import { Dropcursor, UndoRedo } from '@tiptap/extensions'
 import { closeHistory } from '@tiptap/pm/history'
 import { DOMSerializer } from '@tiptap/pm/model'
-import { EditorState, Selection } from '@tiptap/pm/state'
+import { EditorState, Selection, TextSelection } from '@tiptap/pm/state'
 import type { NodeViewConstructor } from '@tiptap/pm/view'
 import { promptModelFromText, type PromptItem, type PromptModel } from '#creative-core/prompt-model'
 import { fieldWriters, plainly } from '#renderer/markdown'
@@ -10,6 +10,7 @@ import { editorLabels } from './editor-labels.ts'
 import { changeDocument, editorRules, modelOf, RULES_CHANGED } from './editor-rules.ts'
 import { editorSchema } from './editor-schema.ts'
 import { editorTransfer, insertModel } from './editor-transfer.ts'
+import { placeOfLine } from './place-of-line.ts'
 import { modelToDocument } from './prompt-document.ts'
 import './rich-input.css'
 import { selectedChips } from './selected-chips.ts'
@@ -45,7 +46,8 @@ const CHIP = '\ufffc'
 /** A text field in which things stand among the letters: references in prompts, mentions in messages. */
 export function createRichInput(options: RichInputOptions) {
   const { element, model, label, placeholder, rewrite = same => same } = options
-  let waitingModel: PromptModel | undefined
+  /** What was changed elsewhere while an input method is at work, around the line in which it writes. */
+  let waiting: ((written: PromptModel) => PromptModel) | undefined
 
   const editor: Editor = new Editor({
     element,
@@ -82,7 +84,7 @@ export function createRichInput(options: RichInputOptions) {
     onTransaction({ transaction }) {
       if (!editor.view.composing) tellCaret(transaction.docChanged)
     },
-    onUpdate: () => options.onChange(modelOf(editor.state.doc)),
+    onUpdate: () => options.onChange(currentModel()),
   })
 
   /** Only within the field: whatever is around it, such as a canvas, must not move. */
@@ -99,18 +101,45 @@ export function createRichInput(options: RichInputOptions) {
     options.onCaret?.((empty && $from.nodeBefore?.text) || '', edited)
   }
 
+  /** With what waits to be shown: so that it isn't written over, and no order goes out without it. */
+  function currentModel() {
+    const written = modelOf(editor.state.doc)
+    return waiting?.(written) ?? written
+  }
+
   function settle() {
     if (editor.isDestroyed || editor.view.composing) return
-    if (waitingModel) show(waitingModel)
+    if (waiting) show(currentModel())
     refresh()
     tellCaret(true)
   }
 
-  /** Shows what was changed elsewhere, as one step that can be undone. */
+  /** Shows what was changed elsewhere, as one step that can be undone. The caret goes with its line. */
   function show(next: PromptModel) {
-    waitingModel = editor.view.composing ? next : undefined
-    const change = waitingModel ? undefined : changeDocument(editor.state, rewrite(next))
-    if (change) editor.view.dispatch(closeHistory(change).setTime(0)) // the next letter is a step of its own
+    const { $anchor, $head } = editor.state.selection
+    const [before, after] = [rewrite(modelOf(editor.state.doc)), rewrite(next)]
+    const at = $head.index(0)
+    const place = placeOfLine(before, at, after)
+    waiting = undefined
+    if (editor.view.composing) {
+      // before this shows, an Enter may follow the word on a busy page, or a held Backspace that joins lines
+      waiting = written => {
+        if (place < 0) return after
+        const more = written.length - before.length
+        if (more < 0) return after.toSpliced(Math.max(0, place - at), before.length, ...written)
+        return after.toSpliced(place, 1, ...written.slice(at, at + 1 + more))
+      }
+      return
+    }
+    const change = changeDocument(editor.state, after)
+    if (!change) return
+    const line = change.doc.maybeChild(place)
+    if (line?.content.size === $head.parent.content.size && $anchor.sameParent($head)) {
+      const start = change.doc.resolve(0).posAtIndex(place) + 1
+      const [anchor, head] = [start + $anchor.parentOffset, start + $head.parentOffset]
+      change.setSelection(TextSelection.create(change.doc, anchor, head))
+    }
+    editor.view.dispatch(closeHistory(change).setTime(0)) // the next letter is a step of its own
   }
 
   /** Rewrites again, after what `rewrite` goes by has changed, and words the labels anew. */
@@ -142,7 +171,7 @@ export function createRichInput(options: RichInputOptions) {
     caretToEnd,
     enable: (enabled: boolean) => editor.setEditable(enabled, false),
     refresh,
-    model: () => modelOf(editor.state.doc),
+    model: currentModel,
     insertText: (text: string) => insert(promptModelFromText(text)),
     /** With a space to the words on both sides, where there is none. */
     insertSentence(text: string) {

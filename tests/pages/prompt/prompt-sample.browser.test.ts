@@ -2,6 +2,7 @@ import type { KeyInput, Page } from 'puppeteer-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import type { PromptModel } from '#creative-core/prompt-model'
 import { expectAccessible } from '#tests/support/accessibility'
+import { seededRandom } from '#tests/support/seeded-random'
 import { openTestPage, type TestPage } from '#tests/support/test-page'
 import { hostileMarkup } from './hostile-markup.ts'
 
@@ -68,7 +69,7 @@ test('Enter breaks the line, with any modifier', async () => {
  * Writes as an input method does: the word changes while it is chosen, and Enter takes it. Some systems send that
  * Enter once more when the word stands.
  */
-async function compose(states: string[], word: string) {
+async function compose(states: string[], word: string, meanwhile = async () => {}) {
   const input = await page.createCDPSession()
   await page.evaluate(() => {
     const enter = new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true })
@@ -79,6 +80,7 @@ async function compose(states: string[], word: string) {
   for (const state of states) {
     const end = state.length
     await input.send('Input.imeSetComposition', { text: state, selectionStart: end, selectionEnd: end })
+    await meanwhile()
   }
   await input.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...enter })
   await input.send('Input.insertText', { text: word })
@@ -107,6 +109,40 @@ test('references that change while a word is composed are followed once it stand
   await click('reverse')
   await input.send('Input.insertText', { text: '你' })
   await expect.poll(text).toBe('{{ref 3}} over {{ref 2}}, in warm light你')
+})
+
+test('references that come and go while words are composed have their tags, and the words stand in order', async () => {
+  const random = seededRandom(3)
+  const wires = new Set<string>()
+  async function rewire() {
+    const change = ['', 'reverse', 'wire 3', 'wire 4', 'wire 3,4'][random(5)]!
+    if (change) await click(change)
+    for (const wire of change.match(/\d/g) ?? []) if (!wires.delete(wire)) wires.add(wire)
+  }
+  let written = ' over , in warm light'
+  for (let count = 0; count < 30; count++) {
+    const word = ['', `你好${count}`][random(2)]! // some are given up
+    await compose(['n', 'ni', 'ni h', 'ni hao'], word, rewire)
+    written += word
+    await new Promise(resolve => setTimeout(resolve, random(100)))
+  }
+  const words = async () =>
+    (await text())!
+      .replace(/\{\{ref \d\}\}/g, '')
+      .split('\n')
+      .filter(Boolean)
+  await expect.poll(words).toEqual([written])
+  expect(await page.$$eval('.richInput .imageReference', tags => tags.length)).toBe(2 + wires.size)
+})
+
+test('a word that is given up at the start of a line takes only its line break along', async () => {
+  await press('Control+Home', 'ArrowRight', 'Enter')
+  const input = await page.createCDPSession()
+  await input.send('Input.imeSetComposition', { text: 'n', selectionStart: 1, selectionEnd: 1 })
+  await click('wire 3')
+  const givenUp = input.send('Input.imeSetComposition', { text: '', selectionStart: 0, selectionEnd: 0 })
+  await Promise.all([givenUp, page.keyboard.press('Backspace')]) // the key is held
+  await expect.poll(text).toBe('{{ref 1}} over {{ref 2}}, in warm light\n{{ref 4}}')
 })
 
 test('the at sign opens a menu that keys walk, search and leave', async () => {
