@@ -120,7 +120,7 @@ test('a picture is the reference of the next, by wire and by name, and tags foll
     await pollPictures().toHaveLength(x === 120 ? 1 : 2)
   }
   const output = await page.$('.vue-flow__node:first-child .source')
-  await drawWire(output!, 1000, 200)
+  await drag(output!, 1000, 200)
   await addGeneration()
   await caret()
   await expect.poll(prompt).toBe('Image 1')
@@ -132,6 +132,8 @@ test('a picture is the reference of the next, by wire and by name, and tags foll
   expect(await wires()).toBe(2)
   await pressKeys(page, 'Control', 'KeyZ')
   await expect.poll(wires).toBe(1)
+  await drag((await page.$('.vue-flow__node.selected .node-title'))!, 1100, 300) // moves the node
+  await page.click('.promptInput [contenteditable=true]')
   await pressKeys(page, 'Control', 'Shift', 'KeyZ')
   await expect.poll(wires).toBe(2)
 
@@ -188,9 +190,20 @@ test('a picture is the reference of the next, by wire and by name, and tags foll
   await pressKeys(page, 'Control', 'KeyZ')
   await expect.poll(prompt).not.toMatch('spring')
   expect(await wires()).toBe(4)
+
+  // a picture that is still coming in stays, and the words before it can be undone
+  await page.keyboard.type('in autumn')
+  await page.evaluate(() => void (XMLHttpRequest.prototype.send = () => {}))
+  await upload()
+  await expect.poll(prompt).toMatch(/autumn\s+Image 5$/)
+  for (const left of [/autumn$/, /Image 4$/]) {
+    await pressKeys(page, 'Control', 'KeyZ')
+    await expect.poll(prompt).toMatch(left)
+  }
+  expect(await wires()).toBe(5)
 })
 
-async function drawWire(from: ElementHandle, x: number, y: number) {
+async function drag(from: ElementHandle, x: number, y: number) {
   await from.hover()
   await page.mouse.down()
   await page.mouse.move(x, y, { steps: 8 })

@@ -441,11 +441,15 @@ export function useCanvasHistory(graph: CanvasGraph, records: CanvasRecords, key
       if (steps.value[present.value + 1]?.isRest) await restore(present.value + 1)
       if (by === 'agent') raiseGrowing()
     },
-    /** The wires into a node that undo or redo would take away or bring back; none where the node itself would go. */
+    /**
+     * The wires into a node that undo or redo would take away or bring back; none where the node itself would go, and
+     * nothing if there is no such step.
+     */
     nextWires(direction: 'undo' | 'redo', nodeId: string) {
       commit()
       const [now, next] = [0, direction === 'undo' ? -1 : 1].map(by => steps.value[present.value + by])
-      if (!now || !next?.nodes.some(({ id }) => id === nodeId)) return []
+      if (!now || !next) return
+      if (!next.nodes.some(({ id }) => id === nodeId)) return []
       const [shown, coming] = [byId(now.edges), byId(next.edges)]
       return [...now.edges, ...next.edges].flatMap(({ id, value }) =>
         value.target === nodeId && shown.has(id) !== coming.has(id) ? value : [],

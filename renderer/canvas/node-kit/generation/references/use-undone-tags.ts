@@ -1,27 +1,28 @@
 import type { CommandProps, Editor, TiptapEditorHTMLElement } from '@tiptap/core'
 import type { CanvasEdge } from '#creative-core/canvas-document'
 import { useCanvasGraph, type GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
+import { connectPorts } from '#renderer/canvas/core/ports/connection-rules'
 import { encodeReferenceKey } from '#renderer/canvas/core/ports/reference-keys'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
 import { undoDirection } from '#renderer/keys'
 
 /**
- * What came with a tag goes with it when that is undone in the prompt, and comes back with it, as long as the canvas's
- * own next step is just that.
+ * Undo and redo in a node's prompt, in place of the editor's own. What came onto the canvas with a tag, such as a wire
+ * and an uploaded picture, goes and comes with it, if that is the canvas's next step as well.
  */
 export function useUndoneTags({ id, data }: GraphNode) {
   const graph = useCanvasGraph()
   const nextWires = useCanvasService('nextWires')
   const undoOnCanvas = useCanvasService('undoOnCanvas')
   const atFirst = new Set(graph.edges.value.map(edge => edge.id))
-  let before: unknown
+  let gone: CanvasEdge[] = []
   let isUnderway = false
 
   const isThere = (wire: CanvasEdge) => graph.findEdge(wire.id) !== undefined
   const isNamed = ({ source, sourceHandle }: CanvasEdge, prompt: unknown) =>
     JSON.stringify(prompt).includes(encodeReferenceKey({ source, sourceHandle: String(sourceHandle) }))
 
-  /** A tag that was put in later, or moved, goes without its wire. */
+  /** Not if further undos, on a copy, come to an earlier tag: this one was put in later than the wire, or moved. */
   function cameWithTag(wire: CanvasEdge, { state, extensionManager }: Editor) {
     if (data.autoLink === false || atFirst.has(wire.id)) return false
     const dispatch = (step: typeof state.tr) => void (state = state.apply(step))
@@ -30,29 +31,29 @@ export function useUndoneTags({ id, data }: GraphNode) {
     return true
   }
 
-  return {
-    beforeKey(event: KeyboardEvent) {
-      before = data.promptModel
-      if (isUnderway && undoDirection(event)) event.preventDefault() // the canvas takes one step at a time
-    },
-    /** Once the editor has had the key. */
-    async afterKey(event: KeyboardEvent) {
-      const direction = undoDirection(event)
-      if (!direction || isUnderway) return
-      const [was, is] = [before, data.promptModel]
-      const wires = nextWires(direction, id)
-      const isDue = (wire: CanvasEdge) =>
-        isNamed(wire, was) === isThere(wire) && isNamed(wire, is) !== isThere(wire)
-      const { editor } = event.target as TiptapEditorHTMLElement
-      if (!editor || !wires.length || !wires.every(isDue)) return
-      const going = direction === 'undo' ? wires.filter(isThere) : []
-      if (!going.every(wire => cameWithTag(wire, editor))) return
-      isUnderway = true
+  return async (event: KeyboardEvent) => {
+    const direction = undoDirection(event)
+    const { editor } = event.target as TiptapEditorHTMLElement
+    if (!direction || !editor || event.altKey || event.isComposing) return
+    event.preventDefault()
+    if (isUnderway) return // the canvas takes one step at a time
+    const before = data.promptModel
+    editor.commands[direction]()
+
+    /** Its tag has gone or come, and it hasn't yet. */
+    const isDue = (wire: CanvasEdge) =>
+      isThere(wire) === isNamed(wire, before) && isThere(wire) !== isNamed(wire, data.promptModel)
+    const follows = (wire: CanvasEdge) =>
+      isDue(wire) && (direction === 'redo' || !isThere(wire) || cameWithTag(wire, editor))
+    isUnderway = true
+    let wires = nextWires(direction, id)
+    while (wires?.length && wires.every(follows)) {
       await undoOnCanvas(direction)
-      isUnderway = false
-      if (!wires.every(isDue)) return
-      // the canvas has refused, such as while a file is still coming in
-      editor.commands[direction === 'undo' ? 'redo' : 'undo']()
-    },
+      gone = [...gone, ...wires].filter(wire => !isThere(wire))
+      wires = wires.some(isDue) ? [] : nextWires(direction, id) // a file that is still coming in can't go
+    }
+    isUnderway = false
+    // after other work on the canvas, it has nothing to redo
+    if (!wires) gone.filter(isDue).forEach(wire => connectPorts(graph, wire))
   }
 }
