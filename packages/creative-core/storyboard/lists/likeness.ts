@@ -78,10 +78,17 @@ function usualCount(mark: Mark, [, second, third]: TextPart['lines']) {
 function findMisfits(parts: readonly TextPart[], mark: Mark) {
   const { fits } = traitOf(mark)
   const top = parts.findIndex(({ role }) => role === 'shot')
-  const areNamed = /^(shot|scene|part)$/.test(parts[top]!.lines[0]!.beginning)
+  const bottom = parts.findLastIndex(({ role }) => role === 'shot')
+  const kind = parts[top]!.lines[0]!.beginning
+  // a letter may have as many paragraphs around "1." and "2.", but a story has more
+  const count = (each: TextPart['role']) => parts.filter(({ role }) => role === each).length
+  const areCounted = kind === 'number' && 2 * count('shot') >= count('note')
+  const areNamed = /^(shot|scene|part)$/.test(kind) || areCounted
   const areAboveShots = findThoseAboveShots(parts)
   return parts.filter(({ role, lines }, at) => {
-    const isTitle = fits === 'top' && at < top && !lines[0]!.beginning
+    // "Target length: 15s" may as well stand below them
+    const isApart = at < top || (at > bottom && (lines[0]!.isFirst || lines[0]!.depth > 0))
+    const isTitle = fits === 'top' && isApart && !lines[0]!.beginning
     const isRemark = mark === 'plain' && areNamed && role === 'note' // "Thanks!" below "Scene 3"
     const isName = fits === 'places' && areAboveShots.has(parts[at]!)
     const isOfPlace = mark === 'plain' && parts[at - 1]?.role === 'place' // "All of it in the rain."

@@ -85,7 +85,7 @@ function beginningOf({ sign, isNamed, scene, isHeading, depth, words }: WrittenL
   return depth > 1 ? 'detail' : 'bullet'
 }
 
-const isCount = (sign: string) => /[\p{L}\p{N}]/u.test(sign)
+const isCount = (sign: string) => /[\p{L}\p{N}🔟]/u.test(sign)
 
 /** Of which kind a sign is: each number is one, and dashes are typed in several lengths. */
 const kindOfSign = ({ sign, isNamed }: Signed) =>

@@ -40,5 +40,11 @@ export function findNames(lines: readonly string[]): ReadonlyMap<string, Name> {
     return { line, text: line.slice(0, all.length), word: word.replace(/\P{L}/gu, '').toLowerCase() }
   })
   const alike = Map.groupBy(found, ({ word }) => word)
-  return new Map(found.filter(({ word }) => alike.get(word)!.length > 1).map(name => [name.line, name]))
+  // "Student 1: " may speak again right below "Student 2: ", but shots are counted anew only in another scene
+  const speaksAgain = ({ line, text }: Name, at: number, names: readonly Name[]) =>
+    names.slice(0, at).some(name => name.text === text) &&
+    lines[lines.indexOf(line) - 1] === names[at - 1]!.line
+  const people = new Set([...alike].flatMap(([word, names]) => (word && names.some(speaksAgain) ? word : [])))
+  const isName = ({ word }: Name) => alike.get(word)!.length > 1 && !people.has(word)
+  return new Map(found.filter(isName).map(name => [name.line, name]))
 }

@@ -9,7 +9,11 @@ export function findPlainShots(lines: readonly TextLine[]): TextLine[] {
   if (areWhole(lines.flatMap(({ time }) => time || []))) return [] // the times leave no room for other shots
   // "INT. BAR" is no part of the paragraph below it
   const isHeading = (line?: TextLine) => line?.isPlace && !line.beginning
-  const isStart = (line: TextLine, at: number) => line.isFirst || isHeading(line) || isHeading(lines[at - 1])
+  // right below "- Sound: rain", markdown takes the name of the next shot for more of that
+  const isAboveLabels = (line: TextLine, next?: TextLine) =>
+    line.depth > 0 && !line.isFirst && !line.label && next?.isFirst && next.label
+  const isStart = (line: TextLine, at: number) =>
+    line.isFirst || isHeading(line) || isHeading(lines[at - 1]) || isAboveLabels(line, lines[at + 1])
   const starts = lines.flatMap((line, at) => (isStart(line, at) || !at ? at : []))
   const all = starts.map((start, at) => lines.slice(start, starts[at + 1]))
   const paragraphs = withoutTitle(all.filter(([first]) => !first!.label)) // "Total: 15s" is none
@@ -18,7 +22,11 @@ export function findPlainShots(lines: readonly TextLine[]): TextLine[] {
   const long = plain.filter(({ length }) => length > 1)
   const lists = paragraphs.length > 1 ? long.filter(isList) : plain.filter(lines => !isWrapped(lines))
   const areLists = lists.length > 0 && 2 * lists.length >= long.length && !areHeaded(long)
-  const shots = areLists ? lists.flatMap(itemsOf) : plain
+  // two shots may stand beside groups of three
+  const isPair = (lines: readonly TextLine[]) =>
+    lines.length === 2 && lines.every(({ time, words }) => time && words)
+  const items = plain.filter(lines => lists.includes(lines) || isPair(lines)).flatMap(itemsOf)
+  const shots = areLists ? items : plain
   return withoutRemarks(shots, lines).map(([first]) => first!)
 }
 
@@ -41,8 +49,12 @@ function areHeaded(paragraphs: readonly (readonly TextLine[])[]) {
   return heads.length > 1 && marks.some(isMarked => heads.every(isMarked) && !others.some(isMarked))
 }
 
+/** A time alone tells of the paragraph that it stands in. */
 const isList = (lines: readonly TextLine[]) =>
-  lines.length > 2 && !areMost(lines, isSentence) && !isWrapped(lines)
+  lines.length > 2 &&
+  !areMost(lines, isSentence) &&
+  !isWrapped(lines) &&
+  !lines.some(({ time, words }) => time && !words)
 
 /** Prose that was broken to fit a page: sentences go on below long lines, and the last one ends. */
 function isWrapped(lines: readonly TextLine[]) {
