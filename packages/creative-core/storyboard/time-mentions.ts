@@ -16,8 +16,8 @@ export type Mention = {
 /** Whether a time stands where the length of a shot may. */
 export type Place = (mention: Mention) => boolean
 
-export const isLast: Place = ({ right }) => /^[)\]】]?[.。;]?$/.test(right)
-export const isFirst: Place = ({ left }) => !left
+export const isAtEnd: Place = ({ right }) => /^[)\]】]?[.。;]?$/.test(right)
+export const isAtStart: Place = ({ left }) => !left
 
 const SPELLED = /[a-zа-я]{5}( or so)?$/i
 /** "Mara, 30s" and "Hold 5 seconds" may as well be said of what is seen. */
@@ -26,7 +26,7 @@ export const maySay: Place = ({ time }) => SPELLED.test(time) || /^[2-9]0s$/i.te
 /** Marks tell it in any line: "(3s) A fox", "A fox | 3s | rain", "3s, a fox" and "Wide, 3s: A fox". */
 const isApart: Place = mention => {
   const { left, isFramed, goesOn } = mention
-  const isAlone = isFirst(mention) && isLast(mention)
+  const isAlone = isAtStart(mention) && isAtEnd(mention)
   const isClear = isFramed || isAlone || /[|·•–—/(-]$/.test(left)
   if (isClear && !goesOn) return true
   const isMarked = isFramed || (!goesOn && /(^|[^\s\p{L}\p{N}:"“「])$/u.test(left))
@@ -44,7 +44,7 @@ export function timeReader(lines: readonly string[]) {
     const size = filmRange(line)
     if (size) return { time: line.slice(0, size), words: withoutMarks(line.slice(size)) }
     const mentions = mentionsIn(line)
-    const isBelowName: Place = mention => isNamed && isFirst(mention) && !mention.goesOn // "Shot 1: 4 seconds, rain"
+    const isBelowName: Place = mention => isNamed && isAtStart(mention) && !mention.goesOn // "Shot 1: 4 seconds, rain"
     const found = mentions.findLast(isUsual) ?? mentions.find(each => isBelowName(each) || isApart(each))
     return found ? { time: found.time, words: wordsBeside(found, line) } : { time: '', words: line }
   }

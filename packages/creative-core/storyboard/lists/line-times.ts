@@ -1,8 +1,8 @@
 // i18n-ignore-file: these are signs that texts have
 import { shotLengths } from '#creative-core/storyboard/shot-times'
 import {
-  isFirst,
-  isLast,
+  isAtEnd,
+  isAtStart,
   maySay,
   mentionsIn,
   timeReader,
@@ -40,7 +40,7 @@ function findTotal(lines: readonly TextLine[]) {
 export const tellsWhen = (time: string) => /\d\D*[-–—~〜～→至到]\D*\d|^\W*\d+(:\d\d)+\W*$/.test(time)
 
 /** "A fox 3s", "3s A fox", "Intro, 3s: A fox" and "Hall 3s A door opens", but "3s on a die" goes on. */
-const places: Place[] = [isLast, isFirst, ({ right }) => /^(?!\p{Ll})[:\p{L}]/u.test(right)]
+const places: Place[] = [isAtEnd, isAtStart, ({ right }) => /^(?!\p{Ll})[:\p{L}]/u.test(right)]
 
 /** One time may belong to the story. Where most lines have one at the same place, it is their length. */
 function usualPlace(lines: readonly string[]): Place {
@@ -51,8 +51,8 @@ function usualPlace(lines: readonly string[]): Place {
   const isInEach = count(usual) === film.length
   return mention => {
     if (usual(mention) && isInEach) return true
-    const isAtEnd = isLast(mention) && /\p{L}$/u.test(mention.time) // "Lunge 20 secs"
-    return (usual(mention) || isAtEnd) && !maySay(mention)
+    const hasUnit = isAtEnd(mention) && /\p{L}$/u.test(mention.time) // "Lunge 20 secs"
+    return (usual(mention) || hasUnit) && !maySay(mention)
   }
 }
 

@@ -1,6 +1,6 @@
 // i18n-ignore-file: these are signs that texts have
 import { areWhole } from '#creative-core/storyboard/shot-times'
-import { areMost, isSentence } from './line-tests.ts'
+import { areMost, isSentence } from './line-conditions.ts'
 import type { Test, TextLine } from './text-lines.ts'
 import { withoutRemarks, withoutTitle } from './titles-and-remarks.ts'
 

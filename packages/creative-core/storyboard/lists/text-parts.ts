@@ -1,4 +1,4 @@
-import { opensList } from './line-tests.ts'
+import { opensList } from './line-conditions.ts'
 import type { Test, TextLine } from './text-lines.ts'
 
 /** A shot with all its lines, or a line outside of shots: where those below it lie, or what is said of all. */

@@ -1,6 +1,6 @@
 import { likeness } from './likeness.ts'
 import { findMarks, type Marks } from './list-marks.ts'
-import { findFilm } from './lists-beside.ts'
+import { findFilm } from './film-range.ts'
 import type { TextLine } from './text-lines.ts'
 import { partsOf, type TextPart } from './text-parts.ts'
 

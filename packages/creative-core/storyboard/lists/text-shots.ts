@@ -6,7 +6,10 @@ import { readShot } from './shot-reader.ts'
 import type { TextLine } from './text-lines.ts'
 import { readParts } from './text-readings.ts'
 
-/** The shots of a text without tables, each with what stands around them. */
+/**
+ * The shots of a text without tables, each with what stands around them. Who reads this folder begins here: text-lines
+ * tells what each line says by itself, text-readings which lines begin shots, and shot-reader what a shot's lines say.
+ */
 export function shotsInLines(lines: readonly TextLine[], columns: OwnColumns): ShotRow[] {
   const parts = readParts(lines)
   const around = readSurroundings(columns)

@@ -1,4 +1,4 @@
-import { areMost, isSentence } from './line-tests.ts'
+import { areMost, isSentence } from './line-conditions.ts'
 import type { Test, TextLine } from './text-lines.ts'
 
 type Lines = readonly TextLine[]

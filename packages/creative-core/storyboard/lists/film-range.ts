@@ -1,7 +1,7 @@
 // i18n-ignore-file: these are signs that texts have
 import { headingOf } from '#creative-core/storyboard/column-headings'
 import { isNameOfAll } from '#creative-core/storyboard/surroundings'
-import { opensList } from './line-tests.ts'
+import { opensList } from './line-conditions.ts'
 import type { Test, TextLine } from './text-lines.ts'
 
 /** From where to where a text lists shots: characters may stand above "Shot list:", and what to bring below "Notes:". */
