@@ -16,12 +16,14 @@ export type Mention = {
 /** Whether a time stands where the length of a shot may. */
 export type Place = (mention: Mention) => boolean
 
-export const isAtEnd: Place = ({ right }) => /^[)\]】]?[.。;]?$/.test(right)
+export const isAtEnd: Place = ({ right }) =>
+  /^[)\]】]?[.。;]?[\s\p{Extended_Pictographic}\ufe0f]*$/u.test(right) // "A fox 3s 😍"
 export const isAtStart: Place = ({ left }) => !left
 
 const SPELLED = /[a-zа-я]{5}( or so)?$/i
 /** "Mara, 30s" and "Hold 5 seconds" may as well be said of what is seen. */
-export const maySay: Place = ({ time }) => SPELLED.test(time) || /^[2-9]0s$/i.test(time)
+export const maySay: Place = ({ time, left }) =>
+  (SPELLED.test(time) && !/,$/.test(left)) || /^[2-9]0s$/i.test(time)
 
 /** Marks tell it in any line: "(3s) A fox", "A fox | 3s | rain", "3s, a fox" and "Wide, 3s: A fox". */
 const isApart: Place = mention => {

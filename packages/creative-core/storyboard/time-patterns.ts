@@ -37,7 +37,7 @@ export const TOLD = [
   '(?:约|大约|(?:about|approx\\.?|ca\\.?)\\s)?',
   '(?=[\\d第]|(?<![^\\s([【]):)', // ":04" stands behind a blank or a bracket
   `(?:${NO_RANGE}第?${TIME}${TO}${TIME}|${LENGTH}|:[0-5]\\d|00?:[0-5]\\d(?=[.)]?$))`,
-  '(?:\\.(?=\\)))?', // "(4 sec.)"
+  '(?:\\.(?=[:)]))?', // "(4 sec.)" and "Hook: 0-4 sec.: A fox"
   '(?:くらい|ぐらい|左右| or so)?',
   '(?![\\p{L}\\p{N}]|(?<=\\d):\\d)',
 ].join('')
