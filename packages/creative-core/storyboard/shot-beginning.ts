@@ -23,12 +23,13 @@ const COUNT = /^(#?\s*\d{1,4}[.、)）]?|[①-⑳])$/
 /** Also "A-1" and "SC04_SH01". */
 const CREW_CODE = new RegExp(`^#?\\s*(?:[a-z]{1,4}[.-]?)?${CODE}(?:_[a-z]{1,4}\\d{1,4})?[.、)）]?$`, 'i')
 
+const SHAPES = '■-◿★☆☐-☒'
 /** Any that no sentence begins with. */
-const BULLET = '(?!["\'“”‘’«「『([{<《【@#$…—―])[\\p{P}\\p{Sm}●▪◦■◆★]+\\s+|[-–•・⁃](?=\\p{L})'
+const BULLET = `(?!= |["'“”‘’«「『([{<《【@#$…—―])[\\p{P}\\p{Sm}${SHAPES}]+\\s+|[-–•・⁃${SHAPES}](?=\\p{L})`
 /** "3.", "(3)", "3b:", "3 –", "③", "3️⃣", "🔟", "c)" and "三、" */
 const NUMBER = [
   '\\(?\\d{1,3}(?:[、)]|\\.(?!\\d))\\s*|\\d{1,3}(?:[a-ln-rt-z]\\s*[.、):–—-]\\s+|\\s*[:–—-]\\s+(?!\\d))',
-  '[①-⑳]\\s*|(?:\\d\\ufe0f?\\u20e3|🔟)+\\s*|[a-z]\\)\\s+|[一二三四五六七八九十]{1,3}、',
+  '[①-⑳]\\s*|(?:\\d+\\ufe0f?\\u20e3|🔟)+\\s*|[a-z]\\)\\s+|[一二三四五六七八九十]{1,3}、',
 ].join('|')
 /** Of a list that markdown doesn't know, or alone in its line. */
 const SIGN = new RegExp(`^\\s*(?:${BULLET}|${NUMBER})`, 'iu')

@@ -28,23 +28,24 @@ const COUNT = [
 const NAME = new RegExp(`^((?:\\p{L}[^\\s\\d:]{0,15}?\\s{0,3})?)(?:${COUNT})[\\s:–—-]*`, 'iu')
 
 /** What a line calls its shot. Names with the same word count together. */
-export type Name = { line: string; text: string; word: string }
+export type Name = { line: string; at: number; text: string; word: string }
 
 /** Whatever several lines call the shots that they count, as in "inq. 3 - ", "Picture one: " and "sh010 ". */
 export function findNames(lines: readonly string[]): ReadonlyMap<string, Name> {
   const rangeAt = rangeReader(lines)
-  const found = lines.flatMap((line): Name | [] => {
-    const [all = '', word = ''] = NAME.exec(simplified(line)) ?? []
+  const found = lines.flatMap((line, at): Name | [] => {
+    // in "画面1：0-3秒" no clock shows 1:0
+    const [all = '', word = ''] = NAME.exec(simplified(line.replace('：', ' '))) ?? []
     const isNumber = /^(\d+[^\p{L}\d]*)?$/u.test(all) // "5 men"
     if (isNumber || rangeAt(line)) return [] // "第0-3秒"
-    return { line, text: line.slice(0, all.length), word: word.replace(/\P{L}/gu, '').toLowerCase() }
+    return { line, at, text: line.slice(0, all.length), word: word.replace(/\P{L}/gu, '').toLowerCase() }
   })
-  const alike = Map.groupBy(found, ({ word }) => word)
-  // "Student 1: " may speak again right below "Student 2: ", but shots are counted anew only in another scene
-  const speaksAgain = ({ line, text }: Name, at: number, names: readonly Name[]) =>
-    names.slice(0, at).some(name => name.text === text) &&
-    lines[lines.indexOf(line) - 1] === names[at - 1]!.line
-  const people = new Set([...alike].flatMap(([word, names]) => (word && names.some(speaksAgain) ? word : [])))
-  const isName = ({ word }: Name) => alike.get(word)!.length > 1 && !people.has(word)
-  return new Map(found.filter(isName).map(name => [name.line, name]))
+  const counted = [...Map.groupBy(found, ({ word }) => word).values()].filter(
+    names => names.length > 1 && !(names[0]!.word && names.some(speaksAgain)),
+  )
+  return new Map(counted.flat().map(name => [name.line, name]))
 }
+
+/** "Student 1: " speaks again right below "Student 2: ", but shots are counted anew only in another scene. */
+const speaksAgain = ({ at, text }: Name, index: number, names: readonly Name[]) =>
+  names[index - 1]?.at === at - 1 && names.findIndex(name => name.text === text) < index
