@@ -4,7 +4,7 @@ import { simplified } from './simplified.ts'
 const NUMBER = '(?:\\d{1,3}[a-z]?|[一二三四五六七八九十]{1,3}|[ivx]{1,4}|one|two|three|four|five)'
 /** In the languages of the app. */
 const WORDS =
-  'scene|sc\\.|act|part|sequence|场景|シーン|씬|장면|сцена|cảnh|ฉาก|दृश्य|प्रसंग|adegan|eksena|দৃশ্য|سین|காட்சி|సన్నివేశం|ਦ੍ਰਿਸ਼|(?:ال)?مشهد|صحنه|sahne'
+  'scene|szene|escena|scène|cena|sc\\.|act|part|sequence|场景|シーン|씬|장면|сцена|cảnh|ฉาก|दृश्य|प्रसंग|adegan|eksena|দৃশ্য|سین|காட்சி|సన్నివేశం|ਦ੍ਰਿਸ਼|(?:ال)?مشهد|صحنه|sahne'
 /** "Scene 1: A fox" may be a shot as well, whose scene that is. "Scene 12 burns" is none. */
 export const SCENE_NAME = new RegExp(
   `^\\s*((?:(?:${WORDS})\\s*${NUMBER}(?=\\s*(?:[:,.([【–—-]|$)|\\s+\\p{sc=Han})|第\\s*${NUMBER}\\s*幕(?=[\\s\\p{P}]|$)))\\s*`,

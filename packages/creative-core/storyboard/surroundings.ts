@@ -5,7 +5,7 @@ import type { OwnColumns, ShotRow } from './shot-rows.ts'
 import { simplified } from './simplified.ts'
 
 const GREETING =
-  /^((sure|certainly|of course|absolutely|great|好的|当然|没问题)\s*[!,.。]\s*)?(here('s|’s| is| are)|(以下|下面)(?=[是为]|.*:(\n|$))).*(:(?=\n|$)|storyboard.*|shot list.*|分镜.*)/i
+  /^((sure|certainly|of course|absolutely|great|好的|当然(可以)?|没问题)\s*[!,.。]\s*)?(here('s|’s| is| are)|(以下|下面)(?=[是为]|.*:(\n|$))).*(:(?=\n|$)|storyboard.*|shot list.*|分镜.*)/i
 const OFFER =
   /^(let me know if you|would you like me to|want me to|if you(.?d| would)? (like|want).* I can|(?=.*我(?!们))(如果|如需|需要|要不要)).*(changes|adjust|tweak|refine|revise|version|prompts?|storyboard|调整|修改|版本|提示词|分镜).*$/i
 
