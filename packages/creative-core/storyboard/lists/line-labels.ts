@@ -1,6 +1,7 @@
 // i18n-ignore-file: these are words that files have
 import { headingOf, type Heading } from '#creative-core/storyboard/column-headings'
 import { saysMoreThanTime, timesIn } from '#creative-core/storyboard/shot-times'
+import { findRepeated } from './line-conditions.ts'
 import { FRAMING } from './screenplay.ts'
 
 /** "Sound: rain" says what a column would say under that heading. "Vibe: cosy" has one of the list's own. */
@@ -26,17 +27,16 @@ export function labelReader(lines: readonly string[]) {
   }
 }
 
-/** Those that stand together below more than one line without a name. "Wide: a fox" is a shot. */
+/** Those that stand below more than one line without such a name. "Wide: a fox" is a shot. */
 function findOwnNames(lines: readonly string[]): ReadonlySet<string> {
-  const names = lines.map(line => {
+  const all = lines.map(line => {
     const name = LABEL.exec(line)?.[2] ?? ''
     return /^\p{L}\P{N}*$/u.test(name) && !FRAMING.test(`${name}:`) ? name : ''
   })
+  const again = findRepeated(all)
+  const names = all.map(name => (again.has(name) ? name : '')) // "Arrival: a ferry" is a shot, too
   const tops = names.flatMap((name, at) => (name ? [] : at))
-  const groups = tops.map((top, at) => names.slice(top + 1, tops[at + 1])).filter(({ length }) => length > 1)
-  const told = groups.flatMap(group => [...new Set(group)])
-  const uses = Map.groupBy(told, name => name)
-  return new Set(told.filter(name => uses.get(name)!.length > 1))
+  return findRepeated(tops.flatMap((top, at) => [...new Set(names.slice(top + 1, tops[at + 1]))]))
 }
 
 /** "Total 30 s" has no colon. */

@@ -1,10 +1,11 @@
 // i18n-ignore-file: these are words that files have
 import { isScreenplayScene } from '#creative-core/storyboard/scene-headings'
 import { simplified } from '#creative-core/storyboard/simplified'
+import { areMost, findRepeated, isSentence } from './line-conditions.ts'
 import type { Test, TextLine } from './text-lines.ts'
 
-/** Times such as 0:05 aren't people. */
-const SPEECH = /^\s*(?!\d+[s秒]?:)[\p{L}\p{N}]{1,16}:[^:]+$/u
+/** Who speaks. Times such as 0:05 aren't people. */
+const SPEAKER = /^\s*(?!\d+[s秒]?:)([\p{L}\p{N}]{1,16}):[^:]+$/u
 /** Before a colon, these say how a shot is framed or where in the film it is, and nobody speaks. */
 export const FRAMING =
   /^\s*((wide|medium|mid|close|closeup|tight|full|long|master|establishing|insert|detail|aerial|drone|overhead|pov|cut|shot|ws|ms|cu|ecu|mcu|ls|els|ots)\d*|[大中]?[远全中近][景]|中[远近全]景|大?特写|空镜|航拍|俯拍|仰拍|开场|开头|开端|发展|高潮|结尾|片头|片尾|转场|字幕|opening|intro|hook|beginning|middle|climax|ending|end|outro|title|super)\s*:/i
@@ -20,13 +21,30 @@ export function isScreenplay(lines: readonly TextLine[]) {
   // "Anna: " may be a person, unless there are bullets, or times as in "Scene 1 (5s)"
   const areTimed = lines.filter(({ time }) => time).length > 1
   const isOwn: Test = ({ label, sign }) => label?.heading === 'own' && !sign && !areTimed
-  const others = lines.filter(line => !line.time && (!line.beginning || isOwn(line)))
+  const maySpeak: Test = line => !line.time && (!line.beginning || isOwn(line))
   // "MAN 1" and "MAN 2" are people
   const shots = lines.filter(
     line => (line.sign || line.time || line.label) && !isOwn(line) && !isScene(line),
   ).length
-  const isSpeech = (text: string) => SPEECH.test(text) && !FRAMING.test(text)
-  const speech = others.filter(({ text }) => isSpeech(simplified(text))).length
   const isPlay: Test = line => isScene(line) && (line.isHeading ? !shots : 2 * shots <= lines.length)
-  return !lines.some(({ isNamed }) => isNamed) && (lines.some(isPlay) || 2 * speech > lines.length)
+  return !lines.some(({ isNamed }) => isNamed) && (lines.some(isPlay) || isDialogue(lines, maySpeak))
+}
+
+/** Whether people speak in most lines: again and again, and by turns. */
+function isDialogue(lines: readonly TextLine[], maySpeak: Test) {
+  const names = lines.map(line => (maySpeak(line) && SPEAKER.exec(simplified(line.text))?.[1]) || '')
+  const speech = lines.filter((_, at) => names[at] && !FRAMING.test(`${names[at]}:`))
+  if (2 * speech.length <= lines.length) return false
+  if (names.filter(Boolean).length < 3) return true
+
+  const repeated = findRepeated(names)
+  const again = names.map(name => (repeated.has(name) ? name : '')).join('\n')
+  if (!again.trim()) return false // "Arrival: ", "Trouble: " and "Farewell: " are shots
+
+  // "Kamera: " and "Ton: " stand below each, in the same order
+  const groups = again.trim().split(/\n{2,}/)
+  const areLabels =
+    again.startsWith('\n') && !findRepeated(groups[0]!.split('\n')).size && new Set(groups).size === 1
+  const mayBeLabels = lines.filter(isNumber).length > 1 || !areMost(speech, isSentence)
+  return !(areLabels && mayBeLabels)
 }
