@@ -71,8 +71,18 @@ function blocksOf(text: string, format: ImportFormat) {
   const records = readJsonList(text)
   if (records) return [{ ...tableOf(records), hasHeading: true }]
   const rows = format !== 'shots' && readSheet(text, format === 'csv')
-  return rows ? [tableOf(rows)] : readDocument(text)
+  return rows ? [tableOf(rows)] : readDocument(withParagraphs(text))
 }
+
+/** "**Arrival**" and "**Farewell**" begin paragraphs, also where no blank line parts them. */
+const withParagraphs = (text: string) =>
+  text.replace(/^.*\S.*(\n.*\S.*)*/gm, paragraph => {
+    const lines = paragraph.split('\n')
+    const isBold = lines.map(line => /^\*\*[^*]+\*\*$/.test(line))
+    // in a list, a line may be bold as well
+    const areAbove = isBold[0] && isBold.every((is, at) => !is || isBold[at + 1] === false)
+    return areAbove ? lines.map((line, at) => (isBold[at] ? `\n${line}` : line)).join('\n') : paragraph
+  })
 
 /** A table may tell of a single shot: "Visual | A fox" below "Camera | Wide" says the same as "Visual: A fox". */
 function withLabels(block: DocumentBlock): DocumentBlock {
