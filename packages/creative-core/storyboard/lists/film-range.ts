@@ -16,9 +16,10 @@ export function findFilm(lines: readonly TextLine[]): [start: number, end: numbe
 function isOtherList({ text }: TextLine, film: readonly TextLine[], below: readonly TextLine[]) {
   const above = film.filter(({ sign, beginning, time }) => sign || beginning || time)
   const items = below.filter(({ sign }) => sign)
-  if (above.length < 2 || goesOn(film, below) || film.some(isAbove)) return false
+  if (goesOn(film, below)) return false
+  if (namesNotes(text)) return above.length > 1 || film.length > 2 // more than a title and a date
   const isOfOtherKind = items.length > 1 && above.every(({ beginning }) => beginning !== items[0]!.beginning)
-  return namesNotes(text) || isOfOtherKind
+  return above.length > 1 && isOfOtherKind && !film.some(isAbove)
 }
 
 /** "Party:", "Notes" or "# Tips for filming" */

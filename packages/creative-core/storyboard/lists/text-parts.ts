@@ -26,7 +26,8 @@ function findPlaces(lines: readonly TextLine[], isShot: Test): ReadonlySet<TextL
 
   const names = lines.filter((line, at) => {
     const next = lines[at + 1]
-    const isAboveShot = next && isShot(next) && (next.sign || !next.isFirst) // paragraphs have no names
+    // paragraphs have no names, unless it is "Church:"
+    const isAboveShot = next && isShot(next) && (next.sign || !next.isFirst || opensList(line))
     const isApart = (line.isFirst && !line.depth) || opensList(line) // right below an item, it would be a part of that
     return isAboveShot && isOther(line) && !isHeading(line) && isApart
   })
