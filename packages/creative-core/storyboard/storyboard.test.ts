@@ -877,6 +877,24 @@ describe('import', () => {
     ],
     ['Plan 1 (4 s)\nfox\nPlan 2 (3 s)\nsnow', '4s Plan 1 fox | 3s Plan 2 snow'],
     ['- Hall: a fox\n- Roof: snow\n- Hall: a dog', 'Hall: a fox | Roof: snow | Hall: a dog'],
+    ['Net\n4s\nIt is wet.\n\nLunch\n3s\nA fish.', '4s Net It is wet. | 3s Lunch A fish.'],
+    [
+      'Inn:\n\ndress 3s\nshoes 4s\n\nChurch:\n\nrings 3s\nkiss 4s\ntears 2s',
+      '[Inn:] 3s dress | [Inn:] 4s shoes | [Church:] 3s rings | [Church:] 4s kiss | [Church:] 2s tears',
+    ],
+    [
+      'Scene 1: Class\nBoy 1: Where?\nBoy 2: Here.\nBoy 1: Ah!\n\nScene 2: Yard\nBoy 1: Run!',
+      '[Scene 1] Class Boy 1: Where? Boy 2: Here. Boy 1: Ah! | [Scene 2] Yard Boy 1: Run!',
+    ],
+    [
+      'Hi Jo,\n\nthanks.\n\n1. fox\n2. dog\n\nNot too fast.\n\nAnna',
+      'fox {Hi Jo,\nthanks.} | dog {Not too fast.\nAnna}',
+    ],
+    ['- fox (3s)\n- dog (4s)\n\nTarget length: 7s', '3s fox | 4s dog {Target length: 7s}'],
+    ['Reel:\n- fox, 5 seconds\n- dog\n\nNotes:\n- rain', '5s fox {Reel:} | dog {Notes:\nrain}'],
+    ['画面1：0-3秒 雪\n画面2：3-7秒 海', '3s 画面1：雪 | 4s 画面2：海'],
+    ['fox 3s 😍\n**dog 4s**\ncat 2s', '3s fox 😍 | 4s dog | 2s cat'],
+    ['Hook, 5s\n\nStep 1, 4s\n\nStep 2, 3s\n\nEnd, 2s', '5s Hook | 4s Step 1 | 3s Step 2 | 2s End'],
   ])('a list says by itself how it counts: %j', (text, expected) => {
     const { shots } = importStoryboardText(text, 9)
     const told = shots.map(({ scene, durationSeconds, description, custom }) =>
@@ -890,6 +908,30 @@ describe('import', () => {
         .join(' '),
     )
     expect(told.join(' | ')).toBe(expected)
+  })
+
+  test('shots stay the shots, whatever stands above and below them', () => {
+    const words = ['Fuchs', 'Eule', 'Bus']
+    const titles = ['Ankunft', 'Ärger', 'Abschied']
+    const ways: ((word: string, at: number) => string)[] = [
+      (word, at) => `${at + 1}. ${word}`,
+      (word, at) => `${at + 1}\ufe0f\u20e3 ${word}`,
+      (word, at) => `Bild ${at + 1}: ${word}`,
+      (word, at) => `${titles[at]}: ${word}`,
+      (word, at) => `**${titles[at]}**\n${word}`,
+      (word, at) => `Szene ${at + 1}\n\n${word}`,
+      word => `■${word}`,
+    ]
+    for (const way of ways)
+      for (const above of ['', 'Der Hof\n\n', 'Hier die Bilder:\n\n'])
+        for (const details of ['', '\nKamera: nah\nTon: Wind', '\n- **Kamera:** nah\n- **Ton:** Wind'])
+          for (const below of ['', 'Danke!', '#fuchs #bus', 'Hinweise:\n- Stativ\n- Licht']) {
+            const list = words.map((word, at) => way(word, at) + details).join('\n')
+            const text = `${above}${list}\n\n${below}`
+            const { shots } = importStoryboardText(text, 9)
+            const found = shots.map(({ description }) => words.filter(word => description.includes(word)))
+            expect(found, text).toEqual(words.map(word => [word]))
+          }
   })
 
   test('however the times of a film are written, each shot is as long as its range', () => {

@@ -1,5 +1,6 @@
+import { isRemark } from './line-conditions.ts'
 import type { Mark, Marks } from './list-marks.ts'
-import type { Test } from './text-lines.ts'
+import type { Test, TextLine } from './text-lines.ts'
 import type { TextPart } from './text-parts.ts'
 
 type Trait = {
@@ -43,7 +44,7 @@ export function likeness(parts: readonly TextPart[], marks: Marks) {
       if (mark === 'plain' && isBelow) return true // one "Scene 1" may have more paragraphs than another
       return found.length === usual && !(isName && isBelow)
     })
-    const misfits = findMisfits(parts, mark).filter(({ lines }) => marked.has(lines[0]!))
+    const misfits = findMisfits(parts, mark, marked)
     // "Scene 1 (4s)" may stand above several bullets, as all others do
     const isDetailed =
       mark === 'bullet' && inShots.every((found, at) => found[0] && found[0] !== shots[at]!.lines[0])
@@ -74,26 +75,50 @@ function usualCount(mark: Mark, [, second, third]: TextPart['lines']) {
   return mark === 'plain' && second && !second.isFirst && !third ? 2 : 1
 }
 
-/** The lines outside of shots that may not have a mark. */
-function findMisfits(parts: readonly TextPart[], mark: Mark) {
+/** The lines outside of shots that have a mark, but may not. */
+function findMisfits(parts: readonly TextPart[], mark: Mark, marked: ReadonlySet<TextLine>) {
   const { fits } = traitOf(mark)
-  const top = parts.findIndex(({ role }) => role === 'shot')
-  const bottom = parts.findLastIndex(({ role }) => role === 'shot')
-  const kind = parts[top]!.lines[0]!.beginning
-  // a letter may have as many paragraphs around "1." and "2.", but a story has more
-  const count = (each: TextPart['role']) => parts.filter(({ role }) => role === each).length
-  const areCounted = kind === 'number' && 2 * count('shot') >= count('note')
-  const areNamed = /^(shot|scene|part)$/.test(kind) || areCounted
+  const outside = parts.filter(({ role, lines }) => role !== 'shot' && marked.has(lines[0]!))
+  const total = fits === 'top' ? findTotal(parts, outside) : undefined
   const areAboveShots = findThoseAboveShots(parts)
-  return parts.filter(({ role, lines }, at) => {
-    // "Target length: 15s" may as well stand below them
-    const isApart = at < top || (at > bottom && (lines[0]!.isFirst || lines[0]!.depth > 0))
-    const isTitle = fits === 'top' && isApart && !lines[0]!.beginning
-    const isRemark = mark === 'plain' && areNamed && role === 'note' // "Thanks!" below "Scene 3"
-    const isName = fits === 'places' && areAboveShots.has(parts[at]!)
-    const isOfPlace = mark === 'plain' && parts[at - 1]?.role === 'place' // "All of it in the rain."
-    return role !== 'shot' && !isTitle && !isRemark && !isName && !isOfPlace
+  const ofPlaces = findThoseOfPlaces(parts)
+  const hasRemarks = mark === 'plain' && mayHaveRemarks(parts)
+  return outside.filter(part => {
+    const isRemark = hasRemarks && part.role === 'note' // "Thanks!" below "Scene 3"
+    const isName = fits === 'places' && areAboveShots.has(part)
+    const isOfPlace = mark === 'plain' && ofPlaces.has(part)
+    return part !== total && !isRemark && !isName && !isOfPlace
   })
+}
+
+/** One time alone may be that of all shots, above or below them, as "Target length: 15s". */
+function findTotal(parts: readonly TextPart[], timed: readonly TextPart[]) {
+  const isShot = ({ role }: TextPart) => role === 'shot'
+  const startsAnew = ({ lines: [first] }: TextPart) => first!.isFirst || first!.depth > 0
+  const above = parts.slice(0, parts.findIndex(isShot))
+  const below = parts.slice(parts.findLastIndex(isShot) + 1).filter(startsAnew)
+  const ends = new Set([...above, ...below])
+  const [total, ...others] = timed.filter(part => ends.has(part) && !part.lines[0]!.beginning)
+  return others.length ? undefined : total
+}
+
+/** What sets shots apart from paragraphs: their names, or other signs if there is not much else, as in a letter. */
+function mayHaveRemarks(parts: readonly TextPart[]) {
+  const shots = parts.filter(({ role }) => role === 'shot')
+  const notes = parts.filter(({ role }) => role === 'note')
+  const { beginning } = shots[0]!.lines[0]!
+  if (/^(shot|scene|part)$/.test(beginning)) return true
+  // "Hook" and "Outro" may be shots around "Step 1" and "Step 2"
+  const isAside = ({ lines }: TextPart) => isRemark(lines[0]!)
+  if (/^(name|picture)/.test(beginning)) return notes.every(isAside) && !shots.some(isAside)
+  return /^(number|bullet)$/.test(beginning) && notes.length <= 2 * shots.length
+}
+
+/** "All of it in the rain." may stand below a place. What stands below each of them is no such note, but its shot. */
+function findThoseOfPlaces(parts: readonly TextPart[]) {
+  const places = parts.filter(({ role }) => role === 'place')
+  const notes = parts.filter(({ role }, at) => role === 'note' && parts[at - 1]?.role === 'place')
+  return new Set(places.length > 1 && notes.length === places.length ? [] : notes)
 }
 
 /** The places that have shots, also below "All of it in the rain." */

@@ -1,16 +1,21 @@
-import { areMost, isSentence } from './line-conditions.ts'
-import type { Test, TextLine } from './text-lines.ts'
+import { areMost, isHashtag, isRemark, isSentence } from './line-conditions.ts'
+import type { TextLine } from './text-lines.ts'
 
 type Lines = readonly TextLine[]
 
-/** A title is no sentence, but stands above sentences, or above longer paragraphs. */
+/** A title is no sentence, but stands above sentences, longer paragraphs, or such as "Arrival: a ferry". */
 export function withoutTitle(paragraphs: readonly Lines[]) {
   const [title = [], ...others] = paragraphs
-  const isText = (lines: Lines) => lines.length > 1 || (others.length > 1 && isSentence(lines[0]!))
-  const isTitle = title.length === 1 && !isSentence(title[0]!) && others.length > 0 && others.every(isText)
   const isTimed = (lines: Lines) => lines[0]!.time !== ''
-  const isShot = isTitle && isTimed(title) && others.some(isTimed)
-  return isTitle && !isShot ? others : paragraphs
+  const isShot = title.length !== 1 || (isTimed(title) && others.some(isTimed))
+  if (isShot || !others.length) return paragraphs
+
+  const isText = (lines: Lines) =>
+    lines.length > 1 ||
+    (others.length > 1 && (isTitled(lines) || isSentence(lines[0]!) || isHashtag(lines[0]!)))
+  const opensAll = /[:：]$/.test(title[0]!.text) // "Here are the shots:"
+  const isAbove = opensAll || (!isSentence(title[0]!) && !isTitled(title) && others.every(isText))
+  return isAbove ? others : paragraphs
 }
 
 /** Where nothing marks shots, a title and a "Thanks!" look like one. What the shots tell besides sets them apart. */
@@ -36,10 +41,19 @@ export function withoutRemarks(shots: readonly Lines[], lines: Lines) {
     return next?.[0]!.isFirst && !isTimed(next)
   }
   if (timed.length > 1 && timed.every(isAboveOther)) return timed
-  if (!areMost(shots, isTimed)) return shots
-  const film = shots.slice(shots.findIndex(shot => isTimed(shot) || shot[0]!.beginning))
-  const others = film.filter(shot => !isTimed(shot))
-  const saysMore: Test = line => isSentence(line) || /^#\p{L}/u.test(line.text) // "#coffee #morning"
-  const isRemark = others.length === 1 && others[0] === film.at(-1) && saysMore(others[0]![0]!)
-  return isRemark ? film.slice(0, -1) : film
+  const film = areMost(shots, isTimed)
+    ? shots.slice(shots.findIndex(shot => isTimed(shot) || shot[0]!.beginning))
+    : shots
+  const last = film.at(-1)
+  const isOnlyOne = (isSo: (shot: Lines) => boolean) => film.every(shot => isSo(shot) === (shot !== last))
+  const isAside = ([line]: Lines) =>
+    isHashtag(line!) ||
+    (isOnlyOne(isTimed) && isSentence(line!)) ||
+    ((isOnlyOne(isTitled) || isOnlyOne(isHeaded)) && isRemark(line!))
+  return film.length > 2 && isAside(last!) ? film.slice(0, -1) : film
 }
+
+/** "Arrival: a ferry" */
+const isTitled = ([first]: Lines) => /^[^:：]{1,30}([:：]|\s[–—-]\s)/.test(first!.text)
+/** "Arrival" above "A ferry" */
+const isHeaded = ([first, second]: Lines) => second !== undefined && !isSentence(first!)
