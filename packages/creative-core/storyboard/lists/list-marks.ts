@@ -20,6 +20,6 @@ export function findMarks(lines: readonly TextLine[]): Marks {
   }
   for (const line of findPlainShots(lines)) add('plain', line)
   // a long text may have thousands, each of which would be tried
-  const isShared = (marked: ReadonlySet<TextLine>) => marks.size < 50 || 40 * marked.size > lines.length
+  const isShared = (marked: ReadonlySet<TextLine>) => marks.size < 30 || 40 * marked.size > lines.length
   return new Map([...marks].filter(([, marked]) => isShared(marked)))
 }
