@@ -895,6 +895,7 @@ describe('import', () => {
     ['画面1：0-3秒 雪\n画面2：3-7秒 海', '3s 画面1：雪 | 4s 画面2：海'],
     ['fox 3s 😍\n**dog 4s**\ncat 2s', '3s fox 😍 | 4s dog | 2s cat'],
     ['Hook, 5s\n\nStep 1, 4s\n\nStep 2, 3s\n\nEnd, 2s', '5s Hook | 4s Step 1 | 3s Step 2 | 2s End'],
+    ['fox 3s\ndog 4s\ncat 2s\nowl 3s\n12s in all', '3s fox | 4s dog | 2s cat | 3s owl {12s in all}'],
   ])('a list says by itself how it counts: %j', (text, expected) => {
     const { shots } = importStoryboardText(text, 9)
     const told = shots.map(({ scene, durationSeconds, description, custom }) =>

@@ -1,5 +1,6 @@
 // i18n-ignore-file: these are signs that texts have
 import { shotLengths } from '#creative-core/storyboard/shot-times'
+import { simplified } from '#creative-core/storyboard/simplified'
 import {
   isAtEnd,
   isAtStart,
@@ -8,6 +9,7 @@ import {
   timeReader,
   type Place,
 } from '#creative-core/storyboard/time-mentions'
+import { SECOND, TO } from '#creative-core/storyboard/time-patterns'
 import type { BegunLine } from './line-beginnings.ts'
 import type { Test, TextLine } from './text-lines.ts'
 
@@ -24,20 +26,31 @@ export function withTimes(lines: readonly BegunLine[]): TextLine[] {
     return { ...line, ...readTime(line.words, isNamed, places.get(line.beginning)) }
   })
   const total = findTotal(timed)
-  return withTimesBelow(timed.map((line, at) => (line === total ? { ...lines[at]!, time: '' } : line)))
+  return withTimesBelow(
+    timed.map((line, at) => (line === total ? { ...lines[at]!, time: '', isTotal: true } : line)),
+  )
 }
 
-/** "Bakery reel, 15s" stands apart from the shots below, which last as long together. */
+/** "Bakery reel, 15s" stands apart from the shots below, and "15s in all" at the end, if these last as long together. */
 function findTotal(lines: readonly TextLine[]) {
   const timed = lines.filter(({ time }) => time)
-  const isApart = timed[0] && !timed[0].beginning && lines[lines.indexOf(timed[0]) + 1]?.isFirst
-  if (!isApart || timed.length < 4 || timed.some(({ time }) => tellsWhen(time))) return
-  const [total, ...lengths] = shotLengths(timed.map(({ time }) => time))
-  return total === lengths.reduce((sum = 0, seconds = 0) => sum + seconds, 0) ? timed[0] : undefined
+  if (timed.some(({ time }) => tellsWhen(time))) return
+  const isSum = (line: TextLine | undefined, least: number): line is TextLine => {
+    const others = timed.filter(other => other !== line)
+    const sum = shotLengths(others.map(({ time }) => time)).reduce((sum = 0, seconds = 0) => sum + seconds, 0)
+    const told = new RegExp(`(?<![\\d.,:])${sum}\\s*${SECOND}`, 'i')
+    return line?.beginning === '' && others.length >= least && told.test(simplified(line.text))
+  }
+  const [first] = timed
+  const last = lines.findLast(({ text }) => /\d/.test(text))
+  const isApart = first && lines[lines.indexOf(first) + 1]?.isFirst
+  if (isApart && isSum(first, 3)) return first
+  return isSum(last, 4) ? last : undefined // the fourth shot may be as long as three
 }
 
+const WHEN = new RegExp(`\\d\\D*${TO}\\D*\\d|^\\W*\\d+(:\\d\\d)+\\W*$`, 'i')
 /** "0-3s" and "0:05", when a shot may begin */
-export const tellsWhen = (time: string) => /\d\D*[-–—~〜～→至到]\D*\d|^\W*\d+(:\d\d)+\W*$/.test(time)
+export const tellsWhen = (time: string) => WHEN.test(simplified(time))
 
 /** "A fox 3s", "3s A fox", "Intro, 3s: A fox" and "Hall 3s A door opens", but "3s on a die" goes on. */
 const places: Place[] = [isAtEnd, isAtStart, ({ right }) => /^(?!\p{Ll})[:\p{L}]/u.test(right)]

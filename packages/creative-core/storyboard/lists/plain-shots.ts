@@ -16,7 +16,7 @@ export function findPlainShots(lines: readonly TextLine[]): TextLine[] {
     line.isFirst || isHeading(line) || isHeading(lines[at - 1]) || isAboveLabels(line, lines[at + 1])
   const starts = lines.flatMap((line, at) => (isStart(line, at) || !at ? at : []))
   const all = starts.map((start, at) => lines.slice(start, starts[at + 1]))
-  const paragraphs = withoutTitle(all.filter(([first]) => !first!.label)) // "Total: 15s" is none
+  const paragraphs = withoutTitle(all.filter(([first]) => !first!.label && !first!.isTotal)) // "Total: 15s" is none
   const plain = paragraphs.filter(isPlain)
 
   const long = plain.filter(({ length }) => length > 1)
@@ -74,6 +74,6 @@ function itemsOf(lines: readonly TextLine[]) {
 }
 
 /** "Must-haves:", "Day 1", "(not my aunt)" or a link */
-const isAside: Test = ({ text, name, words }) =>
-  (name !== '' && !words) || /[:：]$|^[(（][^)）]*[)）]$|^https?:\S+$/.test(text)
+const isAside: Test = ({ text, name, words, isTotal }) =>
+  isTotal || (name !== '' && !words) || /[:：]$|^[(（][^)）]*[)）]$|^https?:\S+$/.test(text)
 const isInCapitals: Test = ({ text }) => text === text.toUpperCase() && text !== text.toLowerCase()

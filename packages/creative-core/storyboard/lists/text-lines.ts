@@ -7,6 +7,8 @@ import { withTimes } from './line-times.ts'
 export type TextLine = BegunLine & {
   /** Of its shot: how long that is, or when it begins and ends. No word of the line is lost with it. */
   time: string
+  /** Says how long all shots last together. */
+  isTotal?: true
 }
 export type Test = (line: TextLine) => boolean
 
