@@ -896,6 +896,14 @@ describe('import', () => {
     ['fox 3s 😍\n**dog 4s**\ncat 2s', '3s fox 😍 | 4s dog | 2s cat'],
     ['Hook, 5s\n\nStep 1, 4s\n\nStep 2, 3s\n\nEnd, 2s', '5s Hook | 4s Step 1 | 3s Step 2 | 2s End'],
     ['fox 3s\ndog 4s\ncat 2s\nowl 3s\n12s in all', '3s fox | 4s dog | 2s cat | 3s owl {12s in all}'],
+    [
+      'Hook: fox\n\nScene 1: dog\n\nScene 2: cat\n\nCTA: owl\n\nTip: rain',
+      'Hook: fox | [Scene 1] dog | [Scene 2] cat | CTA: owl {Tip: rain}',
+    ],
+    [
+      'Why? (0-3s): fox\nShot 1 (3-7s): dog\nShot 2 (7-9s): cat\nTip: rain',
+      '3s Why?: fox | 4s dog | 2s cat {Tip: rain}',
+    ],
   ])('a list says by itself how it counts: %j', (text, expected) => {
     const { shots } = importStoryboardText(text, 9)
     const told = shots.map(({ scene, durationSeconds, description, custom }) =>

@@ -3,12 +3,15 @@ import { isScreenplayScene } from '#creative-core/storyboard/scene-headings'
 import { simplified } from '#creative-core/storyboard/simplified'
 import { areMost, findRepeated, isSentence } from './line-conditions.ts'
 import type { Test, TextLine } from './text-lines.ts'
+import { STATIONS } from './uncounted-shots.ts'
 
 /** Who speaks. Times such as 0:05 aren't people. */
 const SPEAKER = /^\s*(?!\d+[s秒]?:)([\p{L}\p{N}]{1,16}):[^:]+$/u
 /** Before a colon, these say how a shot is framed or where in the film it is, and nobody speaks. */
-export const FRAMING =
-  /^\s*((wide|medium|mid|close|closeup|tight|full|long|master|establishing|insert|detail|aerial|drone|overhead|pov|cut|shot|ws|ms|cu|ecu|mcu|ls|els|ots)\d*|[大中]?[远全中近][景]|中[远近全]景|大?特写|空镜|航拍|俯拍|仰拍|开场|开头|开端|发展|高潮|结尾|片头|片尾|转场|字幕|opening|intro|hook|beginning|middle|climax|ending|end|outro|title|super)\s*:/i
+export const FRAMING = new RegExp(
+  `^\\s*((wide|medium|mid|close|closeup|tight|full|long|master|establishing|insert|detail|aerial|drone|overhead|pov|cut|shot|ws|ms|cu|ecu|mcu|ls|els|ots)\\d*|[大中]?[远全中近]景|中[远近全]景|大?特写|空镜|航拍|俯拍|仰拍|转场|字幕|title|super|${STATIONS})\\s*:`,
+  'i',
+)
 
 const isNumber: Test = ({ sign }) => /[\d①-⑳一二三四五六七八九十]/.test(sign)
 

@@ -3,6 +3,7 @@ import { findMarks, type Marks } from './list-marks.ts'
 import { findFilm } from './film-range.ts'
 import type { TextLine } from './text-lines.ts'
 import { partsOf, type TextPart } from './text-parts.ts'
+import { withUncounted } from './uncounted-shots.ts'
 
 /**
  * No table of signs knows how everybody begins a shot. So each mark that lines have in common is tried as that, and the
@@ -10,7 +11,7 @@ import { partsOf, type TextPart } from './text-parts.ts'
  */
 export function readParts(lines: readonly TextLine[]): TextPart[] {
   const [start, end] = findFilm(lines)
-  const film = lines.slice(start, end)
+  const film = withUncounted(lines.slice(start, end))
   const marks = findMarks(film)
   const readings = beginningsIn(marks).map(marked => partsOf(film, line => marked.has(line)))
   const scores = readings.map(parts => likeness(parts, marks))
