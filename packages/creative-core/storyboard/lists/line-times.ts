@@ -64,8 +64,8 @@ function usualPlace(lines: readonly string[]): Place {
   const isInEach = count(usual) === film.length
   return mention => {
     if (usual(mention) && isInEach) return true
-    const hasUnit = isAtEnd(mention) && /\p{L}$/u.test(mention.time) // "Lunge 20 secs"
-    return (usual(mention) || hasUnit) && !maySay(mention)
+    const isClear = isAtEnd(mention) && /\p{L}$|:\d+\D+\d+:/u.test(mention.time) // "Lunge 20 secs", "Lunge 0:00-0:20"
+    return (usual(mention) || isClear) && !maySay(mention)
   }
 }
 
