@@ -36,12 +36,12 @@ export function findNames(lines: readonly string[]): ReadonlyMap<string, Name> {
   const found = lines.flatMap((line, at): Name | [] => {
     // in "画面1：0-3秒" no clock shows 1:0
     const [all = '', word = ''] = NAME.exec(simplified(line.replace('：', ' '))) ?? []
-    const isNumber = /^(\d+[^\p{L}\d]*)?$/u.test(all) // "5 men"
-    if (isNumber || rangeAt(line)) return [] // "第0-3秒"
+    if (!all || rangeAt(line)) return [] // "第0-3秒"
     return { line, at, text: line.slice(0, all.length), word: word.replace(/\P{L}/gu, '').toLowerCase() }
   })
+  const isNumber = ({ text }: Name) => !/\p{L}/u.test(text) // "5 men", but "4" may follow "3A" and "3B"
   const counted = [...Map.groupBy(found, ({ word }) => word).values()].filter(
-    names => names.length > 1 && !(names[0]!.word && names.some(speaksAgain)),
+    names => names.filter(name => !isNumber(name)).length > 1 && !(names[0]!.word && names.some(speaksAgain)),
   )
   return new Map(counted.flat().map(name => [name.line, name]))
 }
