@@ -71,8 +71,16 @@ function blocksOf(text: string, format: ImportFormat) {
   const records = readJsonList(text)
   if (records) return [{ ...tableOf(records), hasHeading: true }]
   const rows = format !== 'shots' && readSheet(text, format === 'csv')
-  return rows ? [tableOf(rows)] : readDocument(withParagraphs(text))
+  return rows ? [tableOf(rows)] : readDocument(withParagraphs(withItems(text)))
 }
+
+/** A message may count within its line: "Saturday: 1. a fox 2. snow 3. rain" */
+const withItems = (text: string) =>
+  text.replace(/^(?!\s*[-*•])[^|\n]*$/gm, line => {
+    const parts = line.split(/(?<![^\s:：,，;；。])(?=\d{1,2}[.、)）](?!\d))/)
+    const counts = parts.map(part => parseInt(part)).filter(Boolean)
+    return counts.length > 2 && counts.every((count, at) => count === at + 1) ? parts.join('\n') : line
+  })
 
 /** "**Arrival**" and "**Farewell**" begin paragraphs, also where no blank line parts them. */
 const withParagraphs = (text: string) =>

@@ -904,6 +904,12 @@ describe('import', () => {
       'Why? (0-3s): fox\nShot 1 (3-7s): dog\nShot 2 (7-9s): cat\nTip: rain',
       '3s Why?: fox | 4s dog | 2s cat {Tip: rain}',
     ],
+    [
+      'Intro 0:00-0:04\nfox\n\nVerse 1 0:04-0:07\ndog\n\nVerse 2 0:07-0:09\ncat',
+      '4s Intro fox | 3s Verse 1 dog | 2s Verse 2 cat',
+    ],
+    ['3A fox\n3B dog\n4 cat\n\nThanks!', '3A fox | 3B dog | 4 cat {Thanks!}'],
+    ['Saturday: 1. fox 2. dog 3. cat', 'fox {Saturday:} | dog | cat'],
   ])('a list says by itself how it counts: %j', (text, expected) => {
     const { shots } = importStoryboardText(text, 9)
     const told = shots.map(({ scene, durationSeconds, description, custom }) =>
