@@ -24,5 +24,8 @@ export function shotsInLines(lines: readonly TextLine[], columns: OwnColumns): S
   return time && !rows.some(row => row.time) ? rows.map(row => ({ ...row, time })) : rows
 }
 
-/** "Slideshow, 6 seconds each" and "每个动作10秒" */
-const EACH = new RegExp(`\\d+\\s*${SECOND}(?= (each|per)\\b)|(?<=[每各]\\D{0,9})\\d+\\s*${SECOND}`, 'i')
+/** "Slideshow, 6 seconds each", "every clip 2 sec" and "每个动作10秒" */
+const EACH = new RegExp(
+  `\\d+\\s*${SECOND}(?= (each|per)\\b)|(?<=([每各]|\\b(each|every) )\\D{0,9})\\d+\\s*${SECOND}`,
+  'i',
+)
