@@ -74,13 +74,21 @@ function blocksOf(text: string, format: ImportFormat) {
   return rows ? [tableOf(rows)] : readDocument(withParagraphs(withItems(text)))
 }
 
-/** A message may count within its line: "Saturday: 1. a fox 2. snow 3. rain" */
-const withItems = (text: string) =>
-  text.replace(/^(?!\s*[-*•])[^|\n]*$/gm, line => {
-    const parts = line.split(/(?<![^\s:：,，;；。])(?=\d{1,2}[.、)）](?!\d))/)
-    const counts = parts.map(part => parseInt(part)).filter(Boolean)
-    return counts.length > 2 && counts.every((count, at) => count === at + 1) ? parts.join('\n') : line
-  })
+/** A message may count within its line: "Saturday: 1. a fox 2. snow 3. rain". Beside a list, that tells something else. */
+function withItems(text: string) {
+  const lines = text.split('\n').map(itemsIn)
+  const items = lines.filter(({ length }) => length > 1).flat()
+  const others = lines.flatMap(parts => (parts.length > 1 || !parts[0]!.trim() ? [] : parts))
+  const isMessage =
+    others.length + 1 < items.length && others.every(line => /^\s*\p{L}[^\d:：]*[:：]?$/u.test(line))
+  return isMessage ? lines.flat().join('\n') : text
+}
+
+function itemsIn(line: string) {
+  const parts = /^\s*[-*•]|\|/.test(line) ? [] : line.split(/(?<![^\s:：,，;；。])(?=\d{1,2}[.、)）](?!\d))/)
+  const counts = parts.map(part => parseInt(part)).filter(Boolean)
+  return counts.length > 2 && counts.every((count, at) => count === at + 1) ? parts : [line]
+}
 
 /** "**Arrival**" and "**Farewell**" begin paragraphs, also where no blank line parts them. */
 const withParagraphs = (text: string) =>
