@@ -911,6 +911,12 @@ describe('import', () => {
     ['3A fox\n3B dog\n4 cat\n\nThanks!', '3A fox | 3B dog | 4 cat {Thanks!}'],
     ['Saturday: 1. fox 2. dog 3. cat', 'fox {Saturday:} | dog | cat'],
     ['Days: 1. May, 2. May, 3. May\n\n- fox\n- dog', 'fox {Days: 1. May, 2. May, 3. May} | dog'],
+    [
+      'For: us\nHook: rain\n\n1. fox\n2. dog\n\nEnde: 12 Uhr',
+      'fox {For: us\nHook: rain} | dog {Ende: 12 Uhr}',
+    ],
+    ['Hook: rain\nCTA: sun\n\nShot 1: fox\nShot 2: dog', 'fox {Hook: rain\nCTA: sun} | dog'],
+    ['Shot 1: fox (3s)\nShot 2: dog (2s)\n\nCTA: sun', '3s fox | 2s dog {CTA: sun}'],
     ['Reel, every clip 2 sec\n\n- fox\n- dog', '2s fox {Reel, every clip 2 sec} | 2s dog'],
   ])('a list says by itself how it counts: %j', (text, expected) => {
     const { shots } = importStoryboardText(text, 9)
