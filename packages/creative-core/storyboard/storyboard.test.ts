@@ -917,6 +917,10 @@ describe('import', () => {
     ],
     ['Hook: rain\nCTA: sun\n\nShot 1: fox\nShot 2: dog', 'fox {Hook: rain\nCTA: sun} | dog'],
     ['Shot 1: fox (3s)\nShot 2: dog (2s)\n\nCTA: sun', '3s fox | 2s dog {CTA: sun}'],
+    [
+      '- Verse 1: fox\n- Chorus: dog\n- Verse 2: cat\n- Chorus: owl',
+      'Verse 1: fox | Chorus: dog | Verse 2: cat | Chorus: owl',
+    ],
     ['Reel, every clip 2 sec\n\n- fox\n- dog', '2s fox {Reel, every clip 2 sec} | 2s dog'],
   ])('a list says by itself how it counts: %j', (text, expected) => {
     const { shots } = importStoryboardText(text, 9)

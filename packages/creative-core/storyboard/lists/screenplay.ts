@@ -9,7 +9,7 @@ import { STATIONS } from './uncounted-shots.ts'
 const SPEAKER = /^\s*(?!\d+[s秒]?:)([\p{L}\p{N}]{1,16}):[^:]+$/u
 /** Before a colon, these say how a shot is framed or where in the film it is, and nobody speaks. */
 export const FRAMING = new RegExp(
-  `^\\s*((wide|medium|mid|close|closeup|tight|full|long|master|establishing|insert|detail|aerial|drone|overhead|pov|cut|shot|ws|ms|cu|ecu|mcu|ls|els|ots)\\d*|[大中]?[远全中近]景|中[远近全]景|大?特写|空镜|航拍|俯拍|仰拍|转场|字幕|title|super|${STATIONS})\\s*:`,
+  `^\\s*((wide|medium|mid|close|closeup|tight|full|long|master|establishing|insert|detail|aerial|drone|overhead|pov|cut|shot|ws|ms|cu|ecu|mcu|ls|els|ots)\\d*|[大中]?[远全中近]景|中[远近全]景|大?特写|空镜|航拍|俯拍|仰拍|转场|字幕|title|super|(pre-?)?chorus|bridge|refrain|estribillo|refrão|припев|副歌|サビ|후렴|${STATIONS})\\s*:`,
   'i',
 )
 
