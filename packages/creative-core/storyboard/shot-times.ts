@@ -103,11 +103,18 @@ export const isShotTime = (text: string) =>
   !saysMoreThanTime(text) &&
   (shotLengths([text])[0] ?? 0) <= LONGEST_SHOT_SECONDS
 
+/** From its first sign to the last. In German, “ ends it. A sign behind a number tells inches, or seconds. */
+const QUOTATION = /„[^"“”]*["“”]|(?<!\d)["“][^"“”]*["”]/g
+
 /** The times in a line that may be those of its shot. */
-export const timesIn = (text: string) =>
-  Array.from(/\d/.test(text) ? text.matchAll(TOLD_TIMES) : []).filter(
-    ([time]) => HAS_UNIT.test(time) && !isHour(time) && isShotTime(time),
+export function timesIn(text: string) {
+  if (!/\d/.test(text)) return []
+  const ends = Array.from(text.matchAll(QUOTATION), ({ 0: words, index }) => index + words.length)
+  return Array.from(text.matchAll(TOLD_TIMES)).filter(
+    ({ 0: time, index }) =>
+      HAS_UNIT.test(time) && !isHour(time) && isShotTime(time) && !ends.includes(index + time.length), // “Only 29”
   )
+}
 
 /** Whether cells of a table, each below the other, hold nothing but times of the film, or at least begin with them. */
 export function areTimes(cells: readonly string[], mayHaveWords = false) {

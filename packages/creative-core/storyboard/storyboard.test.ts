@@ -1016,7 +1016,7 @@ describe('import', () => {
 
   test('the whole list says how it is read', () => {
     const words =
-      'A fox wakes|It shows 10 seconds|Mara (woman, 30s) waits|Two men, 5 m apart|狐狸醒来|He says "Go"'
+      'A fox wakes|It shows 10 seconds|Mara (woman, 30s) waits|Two men, 5 m apart|狐狸醒来|He says "Go"|Er ruft „Los“'
     const [ends, begins, signs] = [
       ' 4s| 4 sec|, 4s| / 4s| — 4s| (4 sec.)| 4秒|，4秒| 4"| :04|, 4 seconds|\n4s||',
       '4s |4 sec |4秒 |4s - |4s: |[4s] ',
@@ -1036,7 +1036,7 @@ describe('import', () => {
         const [before, after] = [begin, end].map(form =>
           form.replace(/0?4/, four => String(seconds).padStart(four.length, '0')),
         )
-        const number = sign.replace('1', String(at + 1)).replace('①', '①②③④⑤⑥'[at]!)
+        const number = sign.replace('1', String(at + 1)).replace('①', '①②③④⑤⑥⑦'[at]!)
         const isApart = scene && scene !== rows[at - 1]?.scene
         return `${isApart ? `\n${scene}\n` : ''}${number}${before}${description}${after}`
       })
@@ -1085,6 +1085,7 @@ describe('import', () => {
     'A 2" pipe\nA 4" pipe\nA 1" strip of wood',
     'Woman, 20s\nMan, 50s\nBoy, 10',
     'The bomb shows 10 seconds\nThe bomb shows 5 seconds\nBoom',
+    'A sign: "Only $29"\nShe reads: “Only $5”\nHe reads: „Tylko 29”\nA dog',
   ])('takes no time out of the story of %j', text => {
     const shots = text.split('\n').map(description => ({ description, durationSeconds: 9 }))
     expect(importStoryboardText(text, 9)).toMatchObject({ shots })
