@@ -423,13 +423,10 @@ test('videos are made by clip or from first frames, and those that are done go t
   await call(board, 'updateShots', {
     operations: [{ op: 'update', id: (await read()).shots[0].id, changes: { sound: 'wind' } }],
   })
-  expect((await own())[0].prompt).not.toContain('wind')
+  expect((await own())[0].prompt).toContain('wind') // for its next order
   await expect
     .poll(async () => (await read()).videoUnits.map((unit: any) => unit.state), { timeout: 90_000 })
     .toEqual(['done', 'idle'])
-  await call(board, 'updateShots', {
-    operations: [{ op: 'update', id: (await read()).shots[0].id, changes: { sound: 'rain' } }],
-  })
   // a result may show a moment before its job has ended
   await expect.poll(async () => (await read()).videoUnits[0]).toMatchObject({ state: 'done', changed: true })
   const sent = await call(board, 'sendStoryboardToClipEdit')

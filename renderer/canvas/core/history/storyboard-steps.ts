@@ -34,7 +34,7 @@ export function withSyncedPrompts(graph: CanvasGraph, restore: () => void) {
   })
   restore()
   for (const { node, entry: former, prompt, duration } of before) {
-    const entry = (prompt || duration) && !node.data.taskRequestId && entryOf(node)
+    const entry = prompt || duration ? entryOf(node) : undefined
     if (!entry) continue
     const { syncedPrompt, syncedDuration, syncedReferences = [] } = entry
     if (prompt && !sameJson(writtenIn(former!), writtenIn(entry)))

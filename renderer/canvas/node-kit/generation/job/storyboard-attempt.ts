@@ -9,9 +9,13 @@ export function useStoryboardAttempt(node: GraphNode, kind: 'image' | 'video') {
   const { data } = node
   const graph = useCanvasGraph()
   const attempt = () => data.storyboardAttempt as StoryboardAttempt | undefined
-  // the page that wrote this has gone, and no job is left of its run
-  if (!data.taskRequestId && ['running', 'pending'].includes(attempt()?.status ?? ''))
-    delete data.storyboardAttempt
+  // the page that wrote this has gone, and no job is left of its run; its result may have come meanwhile
+  const left = data.taskRequestId ? undefined : attempt()
+  if (left?.status === 'running' || left?.status === 'pending') {
+    const url = outputMedia(node, kind)?.url
+    if (url && url !== left.baseline) left.status = 'succeeded'
+    else delete data.storyboardAttempt
+  }
 
   return {
     onChange(job: Job) {

@@ -395,6 +395,29 @@ test('a film says when it was made of other pictures than it would be now', asyn
   expect([look(), sent()]).toEqual([{ state: 'done', changed: true }, ['older Mara.png', undefined]])
 })
 
+test('a shot that is changed while its picture is made says so afterwards, and its next order has the new words', async () => {
+  using canvas = openBoard(seededRandom(3), 1)
+  const { graph, history, current } = canvas
+  const { id } = current().shots[0]!
+  await canvas.materialize('image')
+  const { data } = graph.nodes.value.find(isMaker)!
+  const { prompt } = data
+  Object.assign(data, { taskRequestId: 'job', storyboardAttempt: { id: '1', status: 'running', prompt } })
+  await canvas.updateShots([{ op: 'update', id, changes: { description: 'Snow' } }])
+  expect(data.prompt).toContain('Snow')
+  await history.undo()
+  expect(data.prompt).toBe(prompt)
+  await history.redo()
+
+  // it comes while the canvas is closed
+  Object.assign(data, { outputs: { image: filmOf('first').video }, taskRequestId: undefined })
+  using opened = openCanvas(graph.nodes.value.map(storedNode), graph.edges.value.map(storedEdge))
+  const [board] = opened.boards
+  const outputs = boardOutputs(opened.graph, board!.owner, board!.current())
+  expect(outputs.progress(id, 'image')).toEqual({ state: 'done', changed: true })
+  expect(await orders(opened)).toEqual([expect.stringContaining('Snow')])
+})
+
 test('a copy of a film does what the film itself does, and needs nothing of it', async () => {
   const random = seededRandom(3)
   for (let walk = 0; walk < 30; walk++) {

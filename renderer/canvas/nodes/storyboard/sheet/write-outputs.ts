@@ -86,7 +86,8 @@ type Wishes = {
 
 /**
  * Gives each clip a generating node with its name, length, prompt and references, or brings the one that it has up to
- * date. What the user has edited there stays, and a node whose job runs only gets its name. Gives the nodes' ids.
+ * date, also while its job runs: that is made as it was ordered. What the user has edited there stays. Gives the nodes'
+ * ids.
  */
 export function ensureStoryboardGenerationNodes(
   draft: Draft,
@@ -113,10 +114,6 @@ export function ensureStoryboardGenerationNodes(
     const entry = outputEntry(board, kind, key)
     const syncedLabel = outputLabel(board, kind, clip)
     if (bound && entry!.syncedLabel === bound.data.label) bound.data.label = syncedLabel
-    if (bound && openJobOf(bound)) {
-      board[outputMaps[kind]][key] = { ...entry!, syncedLabel }
-      return bound.id
-    }
     if (!bound) added.nodes.push(newNode(clip, syncedLabel))
     const { id, data } = bound ?? added.nodes.at(-1)!
     const way = route ?? entry?.route ?? board.settings.route
