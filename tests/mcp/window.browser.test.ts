@@ -359,6 +359,24 @@ test('beside an agent, whoever writes goes on writing, and no key does anything 
   await app.page.waitForSelector('[aria-label="Search nodes"]:focus')
 })
 
+test('an agent orders no prompt that somebody is still writing', async () => {
+  await goOn()
+  await agent.call('addCanvas', { name: 'Half' })
+  const { node } = await agent.call('addNode', { type: 'remote-imageGenerationNode' })
+  await app.page.locator(`.vue-flow__node[data-id="${node.id}"]`).click()
+  await app.page.locator('.promptInput [contenteditable=true]').click()
+  await app.page.keyboard.type('A boy, seen f')
+  const generate = () => agent.call('nodeTools', { nodeId: node.id, name: 'node:generateImage', args: {} })
+  await expect(generate()).rejects.toThrow('手动操作')
+  await app.page.keyboard.type('rom behind')
+  await app.page.keyboard.press('Escape')
+  await generate()
+  const ordered = { prompt: 'A boy, seen from behind' }
+  await expect
+    .poll(async () => (await agent.call('listGenerationHistory')).items)
+    .toContainEqual(expect.objectContaining(ordered))
+})
+
 test('after a reload in the middle of a call, the result awaits confirmation and the next call works', async () => {
   await goOn()
   const before = await nodeCount()

@@ -5,7 +5,9 @@ import { assertNobodyWrites } from '#renderer/keys'
 
 const holderOf = (selector: string) => document.activeElement?.closest<HTMLElement>(selector)
 
-export function assertNodesUnwritten(graph: CanvasGraph, nodeIds: readonly string[]) {
+/** With `within`, other fields of the nodes don't matter. */
+export function assertNodesUnwritten(graph: CanvasGraph, nodeIds: readonly string[], within = '*') {
+  if (!holderOf(within)) return
   const { id, node } = holderOf('.vue-flow__node, .ext-view')?.dataset ?? {}
   const overPage = holderOf('#root') ? undefined : graph.nodes.value.find(each => isChosen(graph, each))?.id
   if (nodeIds.includes(id ?? node ?? overPage ?? '')) assertNobodyWrites()

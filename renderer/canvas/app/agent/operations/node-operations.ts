@@ -165,6 +165,7 @@ export const nodeOperations: Operations<Name> = {
     async run({ canvas, graph, signal }, call) {
       await waitForNodeBody(graph, requireNode(graph, call.nodeId).id, signal)
       if (writesOver(call)) assertNodesUnwritten(graph, [call.nodeId])
+      if (ORDERS.test(call.name)) assertNodesUnwritten(graph, [call.nodeId], '.promptInput')
       const work = () => canvasNodeTools(graph).call(call, signal)
       // in the minutes of ffmpeg, only the user writes prompts
       if (isMediaWork({ name: 'nodeTools', args: call })) return work()
@@ -173,9 +174,13 @@ export const nodeOperations: Operations<Name> = {
   },
 }
 
-/** Functions that put other words in the place of a text or a prompt. */
+/** Functions that put other words in the place of those that somebody may be writing. */
 const writesOver = ({ name, args }: CanvasToolArguments<'nodeTools'>) =>
-  name === 'node:generateText' || (/^node:set/.test(name) && (args.text ?? args.prompt) !== undefined)
+  /^node:(generateText|setShots|importStoryboard)$/.test(name) ||
+  (/^node:set/.test(name) && (args.text ?? args.prompt) !== undefined)
+
+/** Functions that order what the prompt says. */
+const ORDERS = /^node:generate(Image|Inpaint|Video)$/
 
 function snapped({ snapToGrid, snapGrid }: CanvasGraph, { x, y }: CanvasPoint) {
   const [across, down] = snapGrid.value
