@@ -166,7 +166,10 @@ test('who writes on the canvas while a picture is made goes on writing', async (
   })
   await page.locator('#agentPanel input').click()
   await desk.call('photo', 'applyImageGeometry', { turns: 1 })
-  await page.waitForSelector('.vue-flow__node.selected:not([data-id=photo])')
+  const opened = await page.waitForSelector('.vue-flow__node.selected:not([data-id=photo])')
+  const { nodeId } = await desk.call('photo', 'applyImagePreset', { presetId: 'nine-grid' }) // and to the next wish
+  await page.waitForSelector(`[data-id="${nodeId}"].selected`)
+  expect(await opened!.evaluate(node => node.classList.contains('selected'))).toBe(false)
   await page.evaluate(() => document.querySelector('#agentPanel')!.remove())
 })
 

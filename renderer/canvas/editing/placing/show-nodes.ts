@@ -56,12 +56,16 @@ export async function showMade(
   if (isEditingBeside(graph, madeBy)) return
   if (options?.byAgent && hasChosen(graph, madeBy)) return showToUser(graph, nodeIds)
   const field = document.activeElement?.closest(TEXT_ENTRY)
-  if (!field || !graph.vueFlowRef.value?.contains(field)) await showNodes(graph, nodeIds, options)
+  if (field && graph.vueFlowRef.value?.contains(field)) return
+  if (options?.byAgent) nodeIds.forEach(id => openedByAgents.add(id))
+  await showNodes(graph, nodeIds, options)
 }
 
-/** Whether the user goes on with a selected node: with the one that an agent works at, unless they are in the chat. */
+const openedByAgents = new Set<string>()
+
+/** Whether the user goes on with a selected node: from the chat, with none that an agent works at or has opened. */
 const hasChosen = (graph: CanvasGraph, madeBy: string) =>
-  graph.getSelectedNodes.value.some(({ id }) => id !== madeBy || !isInChat())
+  graph.getSelectedNodes.value.some(({ id }) => !isInChat() || (id !== madeBy && !openedByAgents.has(id)))
 
 /**
  * Brings what agents have made into view, unless the user is at work on the canvas. It isn't selected: that would take

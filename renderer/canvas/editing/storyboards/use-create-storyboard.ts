@@ -12,7 +12,7 @@ import { inReadingOrder } from '#renderer/canvas/core/graph/box'
 import { useCanvasGraph, type GraphNode } from '#renderer/canvas/core/graph/canvas-graph'
 import { canvasMediaSources } from '#renderer/canvas/core/ports/media-sources'
 import { useCanvasService } from '#renderer/canvas/core/services/use-canvas-service'
-import { showNodes, showToUser } from '#renderer/canvas/editing/placing/show-nodes'
+import { showMade, showNodes } from '#renderer/canvas/editing/placing/show-nodes'
 import { translateUi } from '#renderer/i18n'
 import { addBeside, assertStoryboardsEnabled, STORYBOARD_SIZE } from './add-beside.ts'
 
@@ -79,8 +79,7 @@ export function useCreateStoryboard() {
       )
       return owner
     })
-    const isKept = byAgent && graph.getSelectedNodes.value.length > 0 // whoever has chosen something goes on with that
-    void (isKept ? showToUser : showNodes)(graph, [id])
+    void (byAgent ? showMade(graph, anchor.id, [id], { byAgent }) : showNodes(graph, [id]))
     return {
       storyboardNodeId: id,
       nodeIds: [id],

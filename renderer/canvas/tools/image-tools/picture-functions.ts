@@ -111,15 +111,16 @@ export const pictureFunctions: readonly PictureFunction[] = [
     })),
   })),
 
-  pictureFunction(told.prepareImageVariationTool, (picture, wish, signal) =>
-    picture.work(
+  pictureFunction(told.prepareImageVariationTool, (picture, wish, signal) => {
+    const making = picture.work(
       async work => {
         const model = wantedModel(imageModels(await work.step(picture.models())), wish)
-        return { ...(await prepareVariation(picture, work, { ...wish, model })), ...prepared }
+        return prepareVariation(picture, work, { ...wish, model })
       },
       { signal, refusal: NO_SOURCE },
-    ),
-  ),
+    )
+    return shown(picture, making)
+  }),
 
   pictureFunction(told.listImagePresetsTool, () => ({
     presets: imagePresets.map(({ id, label, prompt, ratio = null }) => ({
@@ -130,19 +131,20 @@ export const pictureFunctions: readonly PictureFunction[] = [
     })),
   })),
 
-  pictureFunction(told.applyImagePresetTool, (picture, { presetId, providerId, modelId }, signal) =>
-    picture.work(
+  pictureFunction(told.applyImagePresetTool, (picture, { presetId, providerId, modelId }, signal) => {
+    const making = picture.work(
       async work => {
         const models = imageModels(await work.step(picture.models()))
         const chosen = modelId ? wantedModel(models, { providerId, modelId }) : undefined
         const model = chosen ? storedModelKey(chosen) : ''
         const choice = { model, offers: chosen ?? models[0] }
         const { ratio, ...made } = await applyPreset(picture, work, presetId, choice)
-        return { ...made, presetId, ratio: ratio || null, ...prepared }
+        return { ...made, presetId, ratio: ratio || null }
       },
       { signal, refusal: NO_SOURCE },
-    ),
-  ),
+    )
+    return shown(picture, making)
+  }),
 
   pictureFunction(told.openPanoramaTool, async (picture, { mode, visible }) => {
     const { tool, busy, image } = picture
