@@ -788,6 +788,8 @@ describe('import', () => {
       'Hook: drawer\nStep 1: empty it\nStep 2: sort\nOutro: link',
       'Hook: drawer | Step 1: empty it | Step 2: sort | Outro: link',
     ],
+    ['Fall looks\nLook 1: trench\nLook 2: knit', 'Look 1: trench {Fall looks} | Look 2: knit'],
+    ['Door, 6 s\nRoom 1: bed, 4 s\nRoom 2: bath, 4 s', '6s Door | 4s Room 1: bed | 4s Room 2: bath'],
     [
       '- office\n- team\n- hands\n\nTips:\n- blue shirts\n- before 4 pm\n- lights\n- water',
       'office | team | hands {Tips:\nblue shirts\nbefore 4 pm\nlights\nwater}',

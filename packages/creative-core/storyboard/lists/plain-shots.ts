@@ -67,10 +67,16 @@ function itemsOf(lines: readonly TextLine[]) {
   // "CEREMONY" stands above "rings" and "kiss", but "IKEA" stands among them
   const hasHeading = isInCapitals(lines[0]!) && !areMost(lines, isInCapitals)
   const items: TextLine[][] = []
-  for (const line of lines)
+  for (const line of lines.slice(isAboveNames(lines) ? 1 : 0))
     if (line.label) items.at(-1)?.push(line)
     else if (!isAside(line) && !(hasHeading && isInCapitals(line))) items.push([line])
   return items.length ? items : lines.filter(({ label }) => !label).map(line => [line])
+}
+
+/** "Autumn looks" stands above "Look 1: a trench coat" and "Look 2: a green knit". "She wakes." and "Hall, 6 s" are shots. */
+function isAboveNames([title, ...others]: readonly TextLine[]) {
+  const isTitle = !title!.beginning && !title!.time && !isSentence(title!)
+  return isTitle && others.length > 1 && others.every(({ name, words }) => name && words)
 }
 
 /** "Must-haves:", "Day 1", "(not my aunt)" or a link */
