@@ -270,6 +270,8 @@ test('a portrait that its node has made anew has its character’s name, unless 
   const named = (label: string, prompt: string) => ({ ...second, data: { ...second.data, label, prompt } })
   expect(namesOf('order-0', named('Berta', 'an old queen'))).toEqual(['Berta'])
   expect(namesOf('order-0', named('Hero', 'an old baker, laughing'))).toEqual(['Anselm'])
+  expect(namesOf('order-0', named('图片节点 2', 'an older baker'))).toEqual(['Anselm'])
+  expect(namesOf('order-0', named('图片节点 2', 'a young queen'))).toEqual(['图片节点 2'])
   // he stood beside the one that the node shows
   expect(namesOf('order-1', second)).toEqual(['图片节点 2'])
 })

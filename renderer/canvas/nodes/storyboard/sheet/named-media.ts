@@ -20,8 +20,10 @@ function stillShows({ name, description = '' }: Character, node: GraphNode) {
   const isUnnamed = [kind?.name, kind?.label].some(own => own && translateUi(own) === unnumbered(label))
   // what they were saved with is their description
   const [then, now] = [wordsOf(description), wordsOf(describeCharacter(node))]
-  const hasSamePrompt = then.size > 0 && (then.isSubsetOf(now) || now.isSubsetOf(then))
-  return tellsOfThem || isUnnamed || hasSamePrompt
+  const [shared, least] = [then.intersection(now).size, Math.min(then.size, now.size)]
+  const hasSamePrompt = then.size > 0 && shared === least
+  const isReworded = isUnnamed && 2 * shared >= least // "an older baker" isn't somebody else, but "a young queen" is
+  return tellsOfThem || hasSamePrompt || isReworded
 }
 
 /**
