@@ -48,6 +48,7 @@ export default defineConfig({
     emptyOutDir: true,
     target: 'chrome130',
     modulePreload: { polyfill: false },
+    license: { fileName: 'licenses.md' }, // of all libraries that are in the page
     // what an area's door leads to, and few who come through it need: brands' marks, names of the agent's tools
     rolldownOptions: {
       treeshake: {

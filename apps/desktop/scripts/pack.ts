@@ -101,7 +101,7 @@ function packagerSettings({ copyright }: BuildSettings): Configuration {
       '**/*',
       '!package-lock.json',
       '!resources/icon.*', // they lie beside the archive
-      '!node_modules/**/*.{map,ts,mts,cts,md,markdown}', // for the packages' own developers
+      '!node_modules/**/*.{map,ts,mts,cts}', // for the packages' own developers; some have their licence in a .md
     ],
     // what the local server sends out would first be copied from the archive into a file
     asarUnpack: ['dist/page/**'],
