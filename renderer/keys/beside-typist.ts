@@ -1,5 +1,5 @@
 import { failure } from '#contracts/errors'
-import { isThere, isCommand, loseField, place, setPlace, textFieldOf } from './user-place.ts'
+import { isThere, isCommand, isInChat, loseField, place, setPlace, textFieldOf } from './user-place.ts'
 
 // Agents, results that arrive and pasted nodes change what the page shows while somebody writes in it. Whoever was typing
 // goes on typing. Where their field has to go, their keys go nowhere until they press something.
@@ -25,7 +25,7 @@ const isWritingIn = (element: Element | null | undefined) =>
   place.field !== undefined &&
   place.field === textFieldOf(document.activeElement) &&
   (element?.contains(place.field) === true ||
-    (isThere(element ?? undefined) && !place.field.closest('#root') && !place.panel?.closest('#agentPanel')))
+    (isThere(element ?? undefined) && !place.field.closest('#root') && !isInChat()))
 
 export const isWriting = () => place.field !== undefined && isWritingIn(document.body)
 

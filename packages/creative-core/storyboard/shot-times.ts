@@ -73,7 +73,6 @@ export function shotLengths(times: readonly string[]) {
 /** "0:05 A fox" tells when that begins if such times grow from 0:00 on. "7:30 The bus" doesn't. */
 const START = /^[([【]?(\d{1,2}(?::\d\d){1,3})(?:[)\]】]|(?=\s|[:,|–—-]|$))/
 
-export type RangeReader = ReturnType<typeof rangeReader>
 /** How many signs of each line tell the time of its shot. Those of "5-6 men" and "9:00 - 17:00 Office" don't. */
 export function rangeReader(lines: readonly string[] = []) {
   const starts = findCounts(lines, START, (count, last) => (last < 0 ? !count : count > last))

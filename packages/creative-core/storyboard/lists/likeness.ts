@@ -84,10 +84,10 @@ function findMisfits(parts: readonly TextPart[], mark: Mark, marked: ReadonlySet
   const ofPlaces = findThoseOfPlaces(parts)
   const hasRemarks = mark === 'plain' && mayHaveRemarks(parts)
   return outside.filter(part => {
-    const isRemark = hasRemarks && part.role === 'note' // "Thanks!" below "Scene 3"
+    const isAside = hasRemarks && part.role === 'note' // "Thanks!" below "Scene 3"
     const isName = fits === 'places' && areAboveShots.has(part)
     const isOfPlace = mark === 'plain' && ofPlaces.has(part)
-    return part !== total && !isRemark && !isName && !isOfPlace
+    return part !== total && !isAside && !isName && !isOfPlace
   })
 }
 
