@@ -255,15 +255,12 @@ test('a portrait that its node has made anew has its character’s name, unless 
   const first = pictureOf('assets/maker/order-0')
   const anew = pictureOf('assets/maker/second')
   const second = { ...anew, id: 'maker', data: { ...anew.data, label: '图片节点 2' } }
-  const description = 'an old baker'
-  const namesOf = (saved: string, ...nodes: object[]) => {
-    const anselm = {
-      name: 'Anselm',
-      description,
-      images: [{ path: `assets/maker/${saved}.png` }],
-    } as Character
-    return namedMedia(nodes as GraphNode[], [anselm]).map(({ label }) => label)
-  }
+  const saved = (name: string, description: string, ...images: string[]) =>
+    ({ name, description, images: images.map(path => ({ path: `assets/${path}.png` })) }) as Character
+  const namesIn = (characters: Character[], ...nodes: object[]) =>
+    namedMedia(nodes as GraphNode[], characters).map(({ label }) => label)
+  const namesOf = (picture: string, ...nodes: object[]) =>
+    namesIn([saved('Anselm', 'an old baker', `maker/${picture}`)], ...nodes)
   expect(namesOf('order-0', second)).toEqual(['Anselm'])
   expect(namesOf('order-0', second, first)).toEqual(['图片节点 2', 'Anselm'])
   // the user has named it after somebody else, or its shot tells of others
@@ -274,6 +271,12 @@ test('a portrait that its node has made anew has its character’s name, unless 
   expect(namesOf('order-0', named('图片节点 2', 'a young queen'))).toEqual(['图片节点 2'])
   // he stood beside the one that the node shows
   expect(namesOf('order-1', second)).toEqual(['图片节点 2'])
+
+  // nobody knows what Clara's second picture was made with
+  const clara = saved('Clara', 'a girl', 'portrait/order-0', 'maker/later-0')
+  const anselm = saved('Anselm', 'an old baker', 'maker/order-0')
+  expect(namesIn([clara, anselm], named('图片节点 2', 'from behind'))).toEqual(['Clara 2'])
+  expect(namesIn([clara, anselm], named('图片节点 2', 'an older baker'))).toEqual(['Anselm'])
 })
 
 test('a film stays with its shots whatever is chosen for others, and is found again after all ways round', async () => {

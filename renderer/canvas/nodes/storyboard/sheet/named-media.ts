@@ -12,17 +12,18 @@ import { translateUi } from '#renderer/i18n'
 const FURTHER_RESULT = /-[1-9]\d?\.\w+$/
 
 /** Whether a node that has made a portrait anew still shows that person, and wasn't used for somebody else. */
-function stillShows({ name, description = '' }: Character, node: GraphNode) {
+function stillShows({ name, description = '' }: Character, isFirst: boolean, node: GraphNode) {
   const { label = '', prompt } = node.data
   const unnumbered = (text: string) => text.replace(/ \d+$/, '')
   const tellsOfThem = `${label} ${String(prompt)}`.toLowerCase().includes(name.toLowerCase())
   const kind = findNodeKind(node.type) // none while its plug-in is off
   const isUnnamed = [kind?.name, kind?.label].some(own => own && translateUi(own) === unnumbered(label))
-  // what they were saved with is their description
+  // their first picture's prompt is their description, and nothing tells with what the others were made
   const [then, now] = [wordsOf(description), wordsOf(describeCharacter(node))]
   const [shared, least] = [then.intersection(now).size, Math.min(then.size, now.size)]
   const hasSamePrompt = then.size > 0 && shared === least
-  const isReworded = isUnnamed && 2 * shared >= least // "an older baker" isn't somebody else, but "a young queen" is
+  // "an older baker" isn't somebody else, but "a young queen" is
+  const isReworded = isUnnamed && (!isFirst || 2 * shared >= least)
   return tellsOfThem || hasSamePrompt || isReworded
 }
 
@@ -37,16 +38,18 @@ export function namedMedia(nodes: readonly GraphNode[], characters: readonly Cha
     ),
   )
   const byId = new Map(nodes.map(node => [node.id, node]))
-  // a portrait that its node has made anew is still theirs, unless the first one lies beside it
-  for (const character of characters)
-    for (const { path } of character.images) {
-      const maker = FURTHER_RESULT.test(path) ? undefined : byId.get(nodeOf(path) ?? '')
-      const url = outputMedia(maker)?.url
-      if (!maker || !url || nodeOf(url) !== maker.id || names.has(url)) continue
-      const isFirst = (node: GraphNode) =>
-        outputMedia(node)?.url === path && node.data.copiedWith === maker.data.copiedWith
-      if (stillShows(character, maker) && !nodes.some(isFirst)) names.set(url, names.get(path)!)
-    }
+  const portraits = characters.flatMap(character =>
+    character.images.map(({ path }, index) => ({ character, path, index })),
+  )
+  // one that its node has made anew is still theirs, unless the saved one lies beside it; whom a prompt describes goes first
+  for (const { character, path, index } of portraits.toSorted((one, other) => one.index - other.index)) {
+    const maker = FURTHER_RESULT.test(path) ? undefined : byId.get(nodeOf(path) ?? '')
+    const url = outputMedia(maker)?.url
+    if (!maker || !url || nodeOf(url) !== maker.id || names.has(url)) continue
+    const isSaved = (node: GraphNode) =>
+      outputMedia(node)?.url === path && node.data.copiedWith === maker.data.copiedWith
+    if (stillShows(character, index === 0, maker) && !nodes.some(isSaved)) names.set(url, names.get(path)!)
+  }
   const sources = canvasMediaSources(nodes).map(source => ({
     ...source,
     label: source.label.replace(/\.(png|jpe?g|webp|gif|avif)$/i, ''),
