@@ -171,6 +171,12 @@ test('who writes on the canvas while a picture is made goes on writing', async (
   await page.waitForSelector(`[data-id="${nodeId}"].selected`)
   expect(await opened!.evaluate(node => node.classList.contains('selected'))).toBe(false)
   await page.evaluate(() => document.querySelector('#agentPanel')!.remove())
+
+  // but who has gone back to the canvas sees all proposals, and no panel over them
+  await page.mouse.click(await page.evaluate(() => innerWidth - 10), 300)
+  await page.waitForSelector('.vue-flow__node.selected', { hidden: true })
+  await desk.call('photo', 'applyImagePreset', { presetId: 'nine-grid' })
+  expect(await page.$('.vue-flow__node.selected')).toBeNull()
 })
 
 test('a tool whose code doesn’t arrive leaves the picture as it was, and opens at the next try', async () => {

@@ -6,7 +6,7 @@ import { showMade } from '#renderer/canvas/editing/placing/show-nodes'
 import { storedModelKey } from '#renderer/canvas/node-kit/generation/models/model-key'
 import { imagePresets } from '#renderer/canvas/node-kit/prompt/presets/image-presets'
 import { translateUi } from '#renderer/i18n'
-import { assertNobodyWrites } from '#renderer/keys'
+import { assertNobodyWrites, isInChat } from '#renderer/keys'
 import {
   multiAngleViewPresets,
   parseMultiAngleSettings,
@@ -40,6 +40,12 @@ async function shown<Made extends { nodeId: string }>({ graph, node }: Picture, 
   const made = await making
   await showMade(graph, node.id, [made.nodeId], { byAgent: true })
   return { ...made, ...prepared }
+}
+
+/** One of several proposals. Only the chat leads to each: on the canvas, the first one's panel would cover the others. */
+const proposed: typeof shown = async (picture, making) => {
+  const made = await making
+  return isInChat() ? shown(picture, making) : { ...made, ...prepared }
 }
 
 /** The user is in the middle of the same thing. */
@@ -119,7 +125,7 @@ export const pictureFunctions: readonly PictureFunction[] = [
       },
       { signal, refusal: NO_SOURCE },
     )
-    return shown(picture, making)
+    return proposed(picture, making)
   }),
 
   pictureFunction(told.listImagePresetsTool, () => ({
@@ -143,7 +149,7 @@ export const pictureFunctions: readonly PictureFunction[] = [
       },
       { signal, refusal: NO_SOURCE },
     )
-    return shown(picture, making)
+    return proposed(picture, making)
   }),
 
   pictureFunction(told.openPanoramaTool, async (picture, { mode, visible }) => {
