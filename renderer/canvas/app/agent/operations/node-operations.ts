@@ -176,7 +176,8 @@ export const nodeOperations: Operations<Name> = {
 
 /** Functions that put other words in the place of those that somebody may be writing. */
 const writesOver = ({ name, args }: CanvasToolArguments<'nodeTools'>) =>
-  /^node:(generateText|setShots|importStoryboard)$/.test(name) ||
+  /^node:(generateText|setShots)$/.test(name) ||
+  (name === 'node:importStoryboard' && args.mode === 'replace') ||
   (/^node:set/.test(name) && (args.text ?? args.prompt) !== undefined)
 
 /** Functions that order what the prompt says. */
