@@ -45,12 +45,12 @@ export function boardOutputs(graph: CanvasGraph, owner: string, board: Storyboar
 
   function progress(key: string, kind: OutputKind): OutputProgress {
     const url = made(key, kind)?.url
-    if (!url && lacksFirstFrame(key, kind)) return { state: 'waiting' }
     const node = slot(key, kind)
+    const job = node && openJobOf(node)
+    if (!url && !job && lacksFirstFrame(key, kind)) return { state: 'waiting' }
     if (!node) return { state: 'missing' }
     const { status, phase, error, baseline } = attemptOf(node)
-    if (openJobOf(node) && status !== 'pending')
-      return { state: phase === 'saving' ? 'saving' : 'running', error }
+    if (job && status !== 'pending') return { state: phase === 'saving' ? 'saving' : 'running', error }
     // a result that has come since, by whatever way, outdates the attempt
     const isOpen = status === 'failed' || status === 'pending' || status === 'running'
     if (isOpen && url === baseline) return { state: status, error }
