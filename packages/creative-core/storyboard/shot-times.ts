@@ -109,10 +109,19 @@ const QUOTATION = /„[^"“”]*["“”]|(?<!\d)["“][^"“”]*["”]/g
 export function timesIn(text: string) {
   if (!/\d/.test(text)) return []
   const ends = Array.from(text.matchAll(QUOTATION), ({ 0: words, index }) => index + words.length)
-  return Array.from(text.matchAll(TOLD_TIMES)).filter(
+  return Array.from(text.matchAll(TOLD_TIMES), withoutNumber).filter(
     ({ 0: time, index }) =>
       HAS_UNIT.test(time) && !isHour(time) && isShotTime(time) && !ends.includes(index + time.length), // “Only 29”
   )
+}
+
+/** "Route 66 - 4s" and "Only $5 - 8s" have no range: the first number belongs to the words. */
+function withoutNumber({ 0: time, index, input }: RegExpExecArray) {
+  const range = rangeAt(time)
+  const isPrice = /(?<!\p{Sc})\p{Sc}\s?$/u.test(input.slice(0, index))
+  const isApart = range && /^[\d.,]+$/.test(range.first) && (isPrice || range.end < range.from)
+  const start = isApart ? time.lastIndexOf(range.second) : 0
+  return { 0: time.slice(start), index: index + start }
 }
 
 /** Whether cells of a table, each below the other, hold nothing but times of the film, or at least begin with them. */
