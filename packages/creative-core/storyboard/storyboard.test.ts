@@ -790,6 +790,10 @@ describe('import', () => {
     ],
     ['Fall looks\nLook 1: trench\nLook 2: knit', 'Look 1: trench {Fall looks} | Look 2: knit'],
     ['1. Route 66 - 4s\n2. Only $5 - 8s\n3. Fog - 2s', '4s Route 66 | 8s Only $5 | 2s Fog'],
+    [
+      'Shot 1\n\nVisual: fog\n\nDuration: 3s\n\nShot 2\n\nVisual: sea\n\nMusic: waves\n\nDuration: 4s\n\nBye!',
+      '3s fog | 4s sea {Bye!}',
+    ],
     ['Door, 6 s\nRoom 1: bed, 4 s\nRoom 2: bath, 4 s', '6s Door | 4s Room 1: bed | 4s Room 2: bath'],
     [
       '- office\n- team\n- hands\n\nTips:\n- blue shirts\n- before 4 pm\n- lights\n- water',

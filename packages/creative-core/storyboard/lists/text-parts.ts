@@ -59,3 +59,26 @@ function withNotesBelow(parts: readonly TextPart[]): TextPart[] {
 }
 
 const isParagraph: Test = line => line.isFirst && !line.sign && !line.depth
+
+/** What all others tell, such as how long they are, the last shot does as well, also below a detail that only it has. */
+export function withLastDetails(parts: readonly TextPart[]): TextPart[] {
+  const at = parts.findLastIndex(({ role }) => role === 'shot')
+  const [last, ...below] = parts.slice(at)
+  const others = parts.slice(0, at).filter(({ role }) => role === 'shot')
+  if (!last || !others.length) return [...parts]
+
+  const detailsIn = (lines: readonly TextLine[]) =>
+    new Set(lines.flatMap(({ label, beginning }) => (label ? beginning : [])))
+  // where they stand in one paragraph, the next one tells of the film
+  const usual = others
+    .map(({ lines }) => detailsIn(lines.filter(isParagraph)))
+    .reduce((all, one) => all.intersection(one))
+  const missing = usual.difference(detailsIn(last.lines))
+  let own = 0
+  for (const [index, { lines }] of below.entries()) {
+    if (!lines[0]!.label) break
+    if (missing.delete(lines[0]!.beginning)) own = index + 1
+  }
+  const lines = [last, ...below.slice(0, own)].flatMap(part => part.lines)
+  return [...parts.slice(0, at), { role: 'shot', lines }, ...below.slice(own)]
+}

@@ -2,7 +2,7 @@ import { likeness } from './likeness.ts'
 import { findMarks, type Marks } from './list-marks.ts'
 import { findFilm } from './film-range.ts'
 import type { TextLine } from './text-lines.ts'
-import { partsOf, type TextPart } from './text-parts.ts'
+import { partsOf, withLastDetails, type TextPart } from './text-parts.ts'
 import { withUncounted } from './uncounted-shots.ts'
 
 /**
@@ -16,7 +16,7 @@ export function readParts(lines: readonly TextLine[]): TextPart[] {
   const readings = beginningsIn(marks).map(marked => partsOf(film, line => marked.has(line)))
   const scores = readings.map(parts => likeness(parts, marks))
   const best = readings[scores.indexOf(Math.max(...scores))] ?? []
-  return [...lines.slice(0, start).map(asNote), ...best, ...lines.slice(end).map(asNote)]
+  return [...lines.slice(0, start).map(asNote), ...withLastDetails(best), ...lines.slice(end).map(asNote)]
 }
 
 const asNote = (line: TextLine): TextPart => ({ role: 'note', lines: [line] })
